@@ -1,0 +1,29 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+namespace pelisto::inline base {
+
+// Files of ours are for their owner's eyes only (mode 0600, folders 0700) and change in one step: whoever
+// reads one sees the old text or the new one, whole, also after a power cut. On a failure the old file stays
+// and nothing is left beside it. These calls wait for the disk: not on the thread of the loop.
+
+using FileResult = Result<void, std::error_code>;
+
+FileResult replace_file(const std::filesystem::path& path, std::string_view contents);
+
+// Fails with std::errc::file_exists where there is one already, and leaves it alone.
+FileResult create_file(const std::filesystem::path& path, std::string_view contents);
+
+// Fails with std::errc::file_too_large above the limit, in bytes, without reading more than that.
+Result<std::string, std::error_code> read_file(const std::filesystem::path& path, std::size_t limit);
+
+// With all the folders above it. One that is there already is left as it is.
+FileResult make_folder(const std::filesystem::path& path);
+
+}  // namespace pelisto::inline base

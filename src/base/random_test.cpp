@@ -1,0 +1,27 @@
+#include "base/random.h"
+
+#include <algorithm>
+
+#include <gtest/gtest.h>
+
+namespace pelisto {
+namespace {
+
+TEST(Random, GivesFilledBytesOrAFailure) {
+    const RandomSource failing = [](std::span<std::uint8_t> bytes) {
+        bytes[0] = 1;
+        return false;
+    };
+    EXPECT_EQ(random_bytes<8>(failing), std::unexpected(RandomError{}));
+    EXPECT_EQ(random_identifier(failing), std::unexpected(RandomError{}));
+
+    const RandomSource counting = [](std::span<std::uint8_t> bytes) {
+        std::ranges::generate(bytes, [n = std::uint8_t{0xF8}]() mutable { return n++; });
+        return true;
+    };
+    EXPECT_EQ(random_identifier(counting), "f8f9fafbfcfdfeff0001020304050607");
+    EXPECT_NE(random_bytes<32>(), random_bytes<32>());
+}
+
+}  // namespace
+}  // namespace pelisto

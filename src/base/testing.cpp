@@ -1,0 +1,116 @@
+#include "base/testing.h"
+
+#include "base/log.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <mutex>
+#include <stdexcept>
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace pelisto::inline base::testing {
+namespace {
+
+void must(bool succeeded, const char* what) {
+    if (!succeeded) throw std::system_error(errno, std::generic_category(), what);
+}
+
+void set_immutable(const std::filesystem::path& path, bool immutable) {
+    const int folder = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    int flags = 0;
+    const bool done = ::ioctl(folder, FS_IOC_GETFLAGS, &flags) == 0 &&
+                      (flags = immutable ? flags | FS_IMMUTABLE_FL : flags & ~FS_IMMUTABLE_FL,
+                       ::ioctl(folder, FS_IOC_SETFLAGS, &flags) == 0);
+    ::close(folder);
+    must(done, "this file system can't make a folder unwritable for root");
+}
+
+void set_writable(const std::filesystem::path& path, bool writable) {
+    if (::geteuid() == 0) {
+        set_immutable(path, !writable);
+    } else {
+        must(::chmod(path.c_str(), writable ? 0700 : 0500) == 0, "chmod");
+    }
+}
+
+}  // namespace
+
+TestFolder::TestFolder() {
+    std::string name = std::filesystem::temp_directory_path() / "pelisto-test-XXXXXX";
+    must(::mkdtemp(name.data()) != nullptr, "mkdtemp");
+    path_ = name;
+}
+
+TestFolder::~TestFolder() {
+    std::error_code ignored;  // a folder that stays behind spoils no test
+    std::filesystem::remove_all(path_, ignored);
+}
+
+std::vector<std::string> TestFolder::names() const {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(path_))
+        names.push_back(entry.path().filename());
+    std::ranges::sort(names);
+    return names;
+}
+
+UnwritableFolder::UnwritableFolder(std::filesystem::path path) : path_(std::move(path)) {
+    set_writable(path_, false);
+}
+
+UnwritableFolder::~UnwritableFolder() {
+    set_writable(path_, true);
+}
+
+FullDisk::FullDisk() {
+    rlimit limit{};
+    must(::getrlimit(RLIMIT_FSIZE, &limit) == 0, "getrlimit");
+    limit_ = limit.rlim_cur;
+    std::signal(SIGXFSZ, SIG_IGN);  // the write fails instead
+    limit.rlim_cur = 0;
+    must(::setrlimit(RLIMIT_FSIZE, &limit) == 0, "setrlimit");
+}
+
+FullDisk::~FullDisk() {
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = limit_;
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+struct LogCapture::State {
+    std::mutex mutex;
+    std::vector<std::string> lines;
+    log::Sink replaced;
+};
+
+LogCapture::LogCapture() : state_(std::make_shared<State>()) {
+    log::set_lowest_level(log::Level::Debug);
+    state_->replaced = log::set_sink([state = state_](std::string_view line) {
+        const std::lock_guard lock(state->mutex);
+        state->lines.emplace_back(line);
+    });
+}
+
+LogCapture::~LogCapture() {
+    log::set_sink(std::move(state_->replaced));
+    log::set_lowest_level(log::Level::Info);
+}
+
+std::vector<std::string> LogCapture::lines() const {
+    const std::lock_guard lock(state_->mutex);
+    return state_->lines;
+}
+
+bool LogCapture::contains(std::string_view text) const {
+    return std::ranges::any_of(lines(), [text](const std::string& line) { return line.contains(text); });
+}
+
+}  // namespace pelisto::inline base::testing
