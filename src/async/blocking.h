@@ -1,0 +1,75 @@
+#pragma once
+
+#include "async/select.h"
+#include "async/sync.h"
+
+#include <exception>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
+
+namespace pelisto::async {
+
+// Runs `work` on a thread of the pool, then `done` on that of the loop.
+void run_on_pool(std::function<void()> work, std::function<void()> done);
+
+template <class F>
+class [[nodiscard]] Blocking {
+public:
+    using T = std::invoke_result_t<F&>;
+
+    explicit Blocking(F function) : job_(std::make_shared<Job>(std::move(function))) {}
+
+    bool poll(Node& node) {
+        if (job_->done) return true;
+        waiter_.wait(job_->waiting, node);
+        if (!std::exchange(job_->started, true)) {
+            run_on_pool([job = job_] { job->run(); },
+                        [job = job_] {
+                            job->done = true;
+                            job->waiting.wake_all();
+                        });
+        }
+        return false;
+    }
+    T take() {
+        if (job_->outcome.error) std::rethrow_exception(job_->outcome.error);
+        if constexpr (!std::is_void_v<T>) return std::move(*job_->outcome.value);
+    }
+    void leave() noexcept { waiter_.leave(); }
+
+private:
+    struct Job {
+        explicit Job(F its_function) : function(std::move(its_function)) {}
+        void run() {
+            try {
+                if constexpr (std::is_void_v<T>) {
+                    function();
+                } else {
+                    outcome.value.emplace(function());
+                }
+            } catch (...) {
+                outcome.error = std::current_exception();
+            }
+        }
+        F function;
+        Outcome<T> outcome;
+        bool started = false;
+        bool done = false;
+        WaitList waiting;
+    };
+
+    std::shared_ptr<Job> job_;
+    Waiter waiter_;
+};
+
+// Runs a function that blocks on one of four threads, and gives its result. When it is abandoned it still
+// runs to its end, and the result is dropped: so it must own all that it uses. Virtual time stands still
+// meanwhile.
+template <class F>
+Blocking<F> run_blocking(F function) {
+    return Blocking<F>(std::move(function));
+}
+
+}  // namespace pelisto::async

@@ -1,0 +1,51 @@
+#include "async/blocking.h"
+
+#include "async/async.h"
+
+#include <atomic>
+#include <semaphore>
+#include <stdexcept>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+namespace pelisto::async {
+namespace {
+
+using namespace std::chrono_literals;
+
+Task<> use_pool(std::shared_ptr<std::atomic<int>> finished) {
+    const auto here = std::this_thread::get_id();
+    const auto there = co_await run_blocking([] { return std::this_thread::get_id(); });
+    EXPECT_NE(here, there);
+    const auto failed = co_await guarded(run_blocking([] { throw std::runtime_error("disk"); }));
+    EXPECT_EQ(failed.error_text(), "disk");
+
+    // The clock stands still meanwhile, so a time limit does not pass.
+    const auto gate = std::make_shared<std::binary_semaphore>(0);
+    auto job = run_blocking([gate, finished] {
+        gate->acquire();
+        return ++*finished;
+    });
+    const auto first = co_await select(job, yield());
+    EXPECT_EQ(first.index(), 1);
+    gate->release();
+    const auto in_time = co_await with_timeout(1ns, job);
+    EXPECT_EQ(in_time, 1);
+
+    // Abandoned work runs to its end all the same.
+    const auto abandoned = co_await select(run_blocking([finished] { ++*finished; }), yield());
+    EXPECT_EQ(abandoned.index(), 1);
+}
+
+TEST(Blocking, RunsBesideTheLoop) {
+    const auto finished = std::make_shared<std::atomic<int>>(0);
+    {
+        Loop loop(Loop::Time::Virtual);
+        loop.run(use_pool(finished));
+    }
+    EXPECT_EQ(*finished, 2);
+}
+
+}  // namespace
+}  // namespace pelisto::async
