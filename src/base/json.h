@@ -26,7 +26,8 @@
 // end of this file. Also known are bool, integers, float, double, std::string, Value, std::optional, vector,
 // set and map, enumerations and unions (names.h), and identifiers: types with `static Result<T, E>
 // parse(string_view)` and `text()`, which are strings in JSON and may be keys of a map. If a record has
-// `validate()`, it runs after reading and before writing.
+// `validate()`, it runs after reading and before writing. A record whose operations keep its rules has
+// `check_invariants()`, which runs in its place, and only after reading.
 namespace pelisto::inline base::json {
 
 // Why something could not be read or written. The text may be shown and sent; it quotes no values but names
@@ -510,16 +511,22 @@ struct CodecOf<T> {
 
 template <detail::Described T>
 struct CodecOf<T> {
+    static constexpr bool kKeepsInvariants = requires(const T& record) { record.check_invariants(); };
+    static constexpr bool kValidated = requires(const T& record) { record.validate(); };
+
     static bool read(Reader& in, const Value& value, void* to) {
         if (!Engine::read_record(in, value, to, T::json_table)) return false;
-        if constexpr (requires(const T& record) { record.validate(); }) {
+        if constexpr (kKeepsInvariants) {
+            const auto kept = static_cast<const T*>(to)->check_invariants();
+            if (!kept) return in.fail(std::string(kept.error().text()));
+        } else if constexpr (kValidated) {
             const auto valid = static_cast<const T*>(to)->validate();
             if (!valid) return in.fail(std::string(valid.error().text()));
         }
         return true;
     }
     static bool write(Error& error, const void* from, Value& to) {
-        if constexpr (requires(const T& record) { record.validate(); }) {
+        if constexpr (kValidated && !kKeepsInvariants) {
             const auto valid = static_cast<const T*>(from)->validate();
             if (!valid) {
                 error = {std::string(valid.error().text()), {}};

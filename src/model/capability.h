@@ -72,6 +72,7 @@ public:
     // None for capabilities that this version does not know, later versions of known ones among them.
     std::optional<CapabilityCategory> category() const;
 
+    friend bool operator==(const Capability&, const Capability&) = default;
     friend auto operator<=>(const Capability&, const Capability&) = default;
     friend bool operator==(const Capability& one, KnownCapability other) { return one.text_ == other.text; }
     friend auto operator<=>(const Capability& one, KnownCapability other) { return one.text_ <=> other.text; }

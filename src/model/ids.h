@@ -1,10 +1,12 @@
 #pragma once
 
+#include "base/names.h"
 #include "model/validation_error.h"
 
 #include <array>
 #include <compare>
 #include <string_view>
+#include <variant>
 
 namespace pelisto::model {
 
@@ -48,5 +50,12 @@ private:
 
     std::array<char, 36> text_{};
 };
+
+// Names a node of the fleet graph: a device, or an accessory by the source of its battery readings. Devices
+// come first. In JSON it is the bare identifier, whose length tells the two apart.
+using GraphNodeId = std::variant<DeviceId, SourceId>;
+constexpr auto json_union(const GraphNodeId*) {
+    return json::untagged("GraphNodeId");
+}
 
 }  // namespace pelisto::model
