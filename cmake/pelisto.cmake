@@ -24,7 +24,7 @@ target_compile_options(pelisto-options INTERFACE
   -Wimplicit-fallthrough -Wunused -Wextra-semi -Wno-deprecated-declarations
   -Wno-missing-designated-field-initializers)
 target_include_directories(pelisto-options INTERFACE ${PROJECT_SOURCE_DIR}/src)
-target_link_options(pelisto-options INTERFACE -fuse-ld=lld)
+target_link_options(pelisto-options INTERFACE -fuse-ld=lld -Wl,--as-needed)
 
 function(pelisto_room_sources)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)

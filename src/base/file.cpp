@@ -43,14 +43,14 @@ private:
     int descriptor_;
 };
 
-// A name that nobody uses yet: ".tmp" and six characters.
-Result<std::filesystem::path, std::error_code> temporary_name(const std::filesystem::path& folder) {
+// A name beside the file that nobody uses yet: ".tmp" and six characters.
+Result<std::filesystem::path, std::error_code> temporary_name(const std::filesystem::path& path) {
     constexpr std::string_view kCharacters = "abcdefghijklmnopqrstuvwxyz012345";
     const auto bytes = random_bytes<6>();
     if (!bytes) return std::unexpected(std::make_error_code(std::errc::io_error));
     std::string name = ".tmp";
     for (const std::uint8_t byte : *bytes) name += kCharacters[byte % kCharacters.size()];
-    return folder / name;
+    return path.parent_path() / name;
 }
 
 // Removes the file at its end, unless it has been moved into its place.
@@ -73,25 +73,34 @@ private:
     bool moved_ = false;
 };
 
-FileResult put_in_place(const std::filesystem::path& path, std::string_view contents, unsigned flags) {
-    const std::filesystem::path folder = path.has_parent_path() ? path.parent_path() : ".";
-    auto name = temporary_name(folder);
-    if (!name) return failure(name);
-    const File file(*name, O_WRONLY | O_CREAT | O_EXCL);
+FileResult put_in_place(const std::filesystem::path& path, std::string_view contents, unsigned flags,
+                        const std::filesystem::path& name) {
+    const File file(name, O_WRONLY | O_CREAT | O_EXCL);
     if (!file.is_open()) return std::unexpected(last_error());
-    TemporaryFile temporary(*name);
+    TemporaryFile temporary(name);
     if (!file.write(contents) || ::fsync(file.descriptor()) != 0) return std::unexpected(last_error());
     if (!temporary.move(path, flags)) return std::unexpected(last_error());
     // The name itself is on the disk once its folder is. The new file stands either way, so this may fail.
-    const File entry(folder, O_RDONLY | O_DIRECTORY);
+    const File entry(path.has_parent_path() ? path.parent_path() : ".", O_RDONLY | O_DIRECTORY);
     if (entry.is_open()) ::fsync(entry.descriptor());
     return {};
+}
+
+FileResult put_in_place(const std::filesystem::path& path, std::string_view contents, unsigned flags) {
+    auto name = temporary_name(path);
+    if (!name) return failure(name);
+    return put_in_place(path, contents, flags, *name);
 }
 
 }  // namespace
 
 FileResult replace_file(const std::filesystem::path& path, std::string_view contents) {
     return put_in_place(path, contents, 0);
+}
+
+FileResult replace_file(const std::filesystem::path& path, std::string_view contents,
+                        const std::filesystem::path& temporary) {
+    return put_in_place(path, contents, 0, temporary);
 }
 
 FileResult create_file(const std::filesystem::path& path, std::string_view contents) {

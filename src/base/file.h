@@ -17,6 +17,11 @@ using FileResult = Result<void, std::error_code>;
 
 FileResult replace_file(const std::filesystem::path& path, std::string_view contents);
 
+// The same, with the new text first under a name that the caller chooses, in the same folder. Fails with
+// std::errc::file_exists where that name is taken.
+FileResult replace_file(const std::filesystem::path& path, std::string_view contents,
+                        const std::filesystem::path& temporary);
+
 // Fails with std::errc::file_exists where there is one already, and leaves it alone.
 FileResult create_file(const std::filesystem::path& path, std::string_view contents);
 

@@ -26,6 +26,13 @@ TEST(File, IsReplacedInOneStep) {
     EXPECT_EQ(read_file(path, 2).error(), std::errc::file_too_large);
     EXPECT_EQ(read_file(folder / "none", 2).error(), std::errc::no_such_file_or_directory);
     EXPECT_EQ(folder.names(), Names{"state.json"});
+
+    ASSERT_TRUE(replace_file(path, "newer", folder / "own.tmp"));
+    EXPECT_EQ(folder.names(), Names{"state.json"});
+    ASSERT_TRUE(create_file(folder / "own.tmp", "somebody else's"));
+    EXPECT_EQ(replace_file(path, "newest", folder / "own.tmp").error(), std::errc::file_exists);
+    EXPECT_EQ(read_file(path, 100), "newer");
+    EXPECT_EQ(read_file(folder / "own.tmp", 100), "somebody else's");
 }
 
 TEST(File, CreatingNeverReplaces) {

@@ -1,0 +1,43 @@
+#include "base/environment.h"
+
+#include <cstdlib>
+
+#include <unistd.h>
+
+namespace pelisto::inline base {
+namespace {
+
+std::optional<std::string> data_folder() {
+    // A relative folder would be another one for each program.
+    auto folder = environment_variable("XDG_DATA_HOME");
+    if (folder && folder->starts_with('/')) return folder;
+    const auto home = environment_variable("HOME");
+    if (!home) return std::nullopt;
+    return *home + "/.local/share";
+}
+
+std::optional<std::string> host_name() {
+    char name[256] = {};
+    if (::gethostname(name, sizeof name - 1) != 0) return std::nullopt;
+    return name;
+}
+
+void set_if_missing(const char* name, std::optional<std::string> (*value)()) {
+    if (environment_variable(name)) return;
+    if (const auto found = value()) ::setenv(name, found->c_str(), 1);
+}
+
+}  // namespace
+
+std::optional<std::string> environment_variable(const char* name) {
+    const char* value = std::getenv(name);
+    if (value == nullptr || *value == '\0') return std::nullopt;
+    return value;
+}
+
+void complete_environment() {
+    set_if_missing("LOCALAPPDATA", data_folder);
+    set_if_missing("COMPUTERNAME", host_name);
+}
+
+}  // namespace pelisto::inline base
