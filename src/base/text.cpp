@@ -1,6 +1,8 @@
 #include "base/text.h"
 
+#include <bit>
 #include <cstdint>
+#include <cstring>
 
 namespace pelisto::inline base {
 namespace {
@@ -27,6 +29,14 @@ constexpr Lead lead(std::uint8_t byte) {
     return {0, 0};
 }
 
+// How many of the first eight bytes stand before one that is not ASCII.
+std::size_t leading_ascii(std::string_view text) {
+    std::uint64_t bytes;
+    if (text.size() < sizeof bytes) return 0;
+    std::memcpy(&bytes, text.data(), sizeof bytes);
+    return static_cast<std::size_t>(std::countr_zero(bytes & 0x8080'8080'8080'8080)) / 8;
+}
+
 }  // namespace
 
 Character first_character(std::string_view text) {
@@ -45,6 +55,10 @@ Character first_character(std::string_view text) {
 
 bool is_utf8(std::string_view text) {
     while (!text.empty()) {
+        if (const std::size_t count = leading_ascii(text); count > 0) {
+            text.remove_prefix(count);
+            continue;
+        }
         const Character character = first_character(text);
         if (!character.valid) return false;
         text.remove_prefix(character.size);

@@ -9,6 +9,7 @@ TEST(Text, Utf8IsStrict) {
     for (const std::string_view good :
          {"", "aé€😀", "\x7F", "\xED\x9F\xBF", "\xEE\x80\x80", "\xF4\x8F\xBF\xBF"}) {
         EXPECT_TRUE(is_utf8(good)) << good;
+        EXPECT_TRUE(is_utf8("in a longer " + std::string(good) + " text")) << good;
         EXPECT_EQ(to_valid_utf8(good), good);
     }
     const std::pair<std::string_view, std::string_view> broken[] = {
@@ -22,6 +23,7 @@ TEST(Text, Utf8IsStrict) {
     };
     for (const auto& [text, valid] : broken) {
         EXPECT_FALSE(is_utf8(text));
+        EXPECT_FALSE(is_utf8("in a longer " + std::string(text) + " text"));
         EXPECT_EQ(to_valid_utf8(text), valid);
     }
 }
