@@ -8,6 +8,7 @@
 #
 #   *_test.cpp                   tests: one program with GoogleTest, each case known to CTest as ROOM/Suite.Case
 #   testing.cpp, *_testing.cpp   helpers for tests of this room and of all that use it: pelisto-NAME-testing
+#   *_fuzz.cpp                   programs that look for harmful input, for ./dev fuzz
 
 set(CMAKE_CXX_STANDARD 23)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -30,10 +31,12 @@ function(pelisto_room_sources)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB testing CONFIGURE_DEPENDS testing.cpp *_testing.cpp)
-  list(REMOVE_ITEM sources ${tests} ${testing} ${CMAKE_CURRENT_SOURCE_DIR}/main.cpp)
+  file(GLOB fuzz CONFIGURE_DEPENDS *_fuzz.cpp)
+  list(REMOVE_ITEM sources ${tests} ${testing} ${fuzz} ${CMAKE_CURRENT_SOURCE_DIR}/main.cpp)
   set(sources ${sources} PARENT_SCOPE)
   set(tests ${tests} PARENT_SCOPE)
   set(testing ${testing} PARENT_SCOPE)
+  set(fuzz ${fuzz} PARENT_SCOPE)
 endfunction()
 
 function(pelisto_room target)
@@ -63,6 +66,13 @@ function(pelisto_room target)
     target_link_libraries(${target}-testing-objects PUBLIC ${target} ${uses_testing} GTest::gmock)
     target_link_libraries(${target}-testing INTERFACE ${target}-testing-objects)
   endif()
+
+  foreach(file ${fuzz})
+    get_filename_component(name ${file} NAME_WE)
+    add_executable(${name} EXCLUDE_FROM_ALL ${file})
+    target_link_libraries(${name} PRIVATE ${target}-testing)
+    target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+  endforeach()
 
   if(tests)
     pelisto_tests(${target}-test ${room} SOURCES ${tests} LIBRARIES ${target}-testing)
