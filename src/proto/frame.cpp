@@ -32,4 +32,12 @@ Result<void, FrameError> FrameReader::add_to_size() {
     return {};
 }
 
+std::unexpected<FrameError> cut_off(std::ptrdiff_t result) {
+    return std::unexpected(FrameError{
+        .kind = FrameError::Kind::Stream,
+        .text = "The stream ended inside a frame",
+        .cause = std::error_code(static_cast<int>(-result), std::system_category()),
+    });
+}
+
 }  // namespace pelisto::proto

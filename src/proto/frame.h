@@ -19,7 +19,7 @@ struct FrameError {
         Message,  // the bytes are no message, or not one that may stand there
         Type,     // `value` is no kind of frame
         Payload,  // `value` bytes are to follow, which the kind of frame doesn't allow
-        Stream,   // `cause`: the stream failed or ended before the frame was whole
+        Stream,   // ended before the frame was whole, or failed: then there is a `cause`
     };
 
     Kind kind;
@@ -37,13 +37,7 @@ struct FrameForm {
     std::uint32_t largest;
 };
 
-// Takes one frame from a stream and not a byte more, with whatever way of reading the stream has:
-//
-//     FrameReader frame(kControlFrames);
-//     while (!frame.is_whole()) {
-//         const std::size_t count = ...;  // read into frame.wanted()
-//         if (auto taken = frame.filled(count); !taken) return failure(taken);
-//     }
+// Puts one frame together from what a stream gives; read_frame.h does the reading.
 class FrameReader {
 public:
     explicit FrameReader(FrameForm form) : form_(form) {}
@@ -69,5 +63,8 @@ private:
     Bytes bytes_;  // has its size as soon as the length is known
     std::size_t filled_ = 0;
 };
+
+// Why a frame was not read to its end: the stream has ended (0) or failed (-errno).
+std::unexpected<FrameError> cut_off(std::ptrdiff_t result);
 
 }  // namespace pelisto::proto

@@ -1,10 +1,14 @@
 #include "proto/frame.h"
 
-#include "proto/envelope.h"
+#include "async/async.h"
+#include "async/stream.h"
+#include "proto/read_frame.h"
 #include "proto/stream_header.h"
 #include "proto/testing.h"
 
 #include <gtest/gtest.h>
+#include <pelisto/v1/session.pb.h>
+#include <sys/socket.h>
 
 namespace pelisto::proto {
 namespace {
@@ -75,6 +79,40 @@ TEST(FrameReader, RefusesABadLengthAtOnce) {
                               .value = size,
                               .limit = is_size ? form.largest : 0}));
     }
+}
+
+async::Task<> write_slowly(async::Stream stream, Bytes bytes) {
+    for (const std::uint8_t byte : bytes) {
+        co_await async::sleep(std::chrono::milliseconds(1));
+        co_await stream.write_some({&byte, 1});
+    }
+}
+
+async::Task<> read_until_the_end(async::Stream stream) {
+    const auto ping = co_await read_control(stream);
+    EXPECT_EQ(ping, (Envelope{.seq = 1, .body = v1::Ping()}));
+
+    const auto header = co_await read_stream_header(stream);
+    EXPECT_TRUE(header);
+    if (header) EXPECT_EQ(header->kind(), v1::FolderFrameHeader::EndOfFile);
+
+    const auto malformed = co_await read_control(stream);
+    EXPECT_EQ(malformed,
+              std::unexpected(FrameError{.kind = FrameError::Kind::Message, .text = "Malformed envelope"}));
+
+    const auto rest = co_await read_control(stream);
+    EXPECT_EQ(rest, cut_off(0));
+}
+
+async::Task<> write_and_read() {
+    int ends[2];
+    EXPECT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    co_await async::join(write_slowly(async::Stream(ends[0]), from_digits("0408015a00 020805 0100 055a")),
+                         read_until_the_end(async::Stream(ends[1])));
+}
+
+TEST(ReadFrame, LeavesWhatFollowsInTheStream) {
+    async::Loop(async::Loop::Time::Virtual).run(write_and_read());
 }
 
 }  // namespace

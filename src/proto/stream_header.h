@@ -1,6 +1,7 @@
 #pragma once
 
 #include "proto/frame.h"
+#include "proto/read_frame.h"
 
 #include <pelisto/v1/folder.pb.h>
 
@@ -15,5 +16,10 @@ inline constexpr std::uint32_t kLargestPayload = 1 << 20;
 // allow.
 Result<Bytes, FrameError> encode_stream_header(const v1::FolderFrameHeader& header);
 Result<v1::FolderFrameHeader, FrameError> decode_stream_header(ByteView bytes);
+
+template <class Stream>
+async::Task<Result<v1::FolderFrameHeader, FrameError>> read_stream_header(Stream& stream) {
+    return read_frame(stream, kStreamHeaders, decode_stream_header);
+}
 
 }  // namespace pelisto::proto
