@@ -53,45 +53,47 @@ std::string encoded(const Envelope& envelope) {
     return std::string(text_of(frame).substr(frame.size() - encoded_size(envelope)));
 }
 
-void decode(benchmark::State& state, const Body& body) {
-    const std::string bytes = encoded(envelope_of(body));
+template <auto message>
+void ProtoDecode(benchmark::State& state) {
+    const std::string bytes = encoded(envelope_of(message()));
     for (auto _ : state) benchmark::DoNotOptimize(decode_control(bytes_of(bytes)));
-    state.SetBytesProcessed(static_cast<std::int64_t>(bytes.size() * state.iterations()));
 }
 
-void decode_bare(benchmark::State& state, const Body& body) {
-    const std::string bytes = encoded(envelope_of(body));
+template <auto message>
+void ProtobufDecode(benchmark::State& state) {
+    const std::string bytes = encoded(envelope_of(message()));
     for (auto _ : state) {
         v1::Envelope envelope;
         benchmark::DoNotOptimize(envelope.ParseFromString(bytes));
     }
-    state.SetBytesProcessed(static_cast<std::int64_t>(bytes.size() * state.iterations()));
 }
 
-void encode(benchmark::State& state, const Body& body) {
-    const Envelope envelope = envelope_of(body);
+template <auto message>
+void ProtoEncode(benchmark::State& state) {
+    const Envelope envelope = envelope_of(message());
     for (auto _ : state) benchmark::DoNotOptimize(encode_envelope(envelope));
 }
 
-void encode_bare(benchmark::State& state, const Body& body) {
+template <auto message>
+void ProtobufEncode(benchmark::State& state) {
     v1::Envelope envelope;
-    envelope.ParseFromString(encoded(envelope_of(body)));
+    envelope.ParseFromString(encoded(envelope_of(message())));
     for (auto _ : state) benchmark::DoNotOptimize(envelope.SerializeAsString());
 }
 
-// With the message that becomes a body, as for each one that is sent.
-void encode_new_ping(benchmark::State& state) {
+// With the making of the message, as for each one that is sent.
+void ProtoEncodeNewPing(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(encode_envelope(envelope_of(ping())));
 }
 
-BENCHMARK_CAPTURE(decode, snapshot, forty_notifications());
-BENCHMARK_CAPTURE(decode_bare, snapshot, forty_notifications());
-BENCHMARK_CAPTURE(encode, snapshot, forty_notifications());
-BENCHMARK_CAPTURE(encode_bare, snapshot, forty_notifications());
-BENCHMARK_CAPTURE(decode, ping, ping());
-BENCHMARK_CAPTURE(decode_bare, ping, ping());
-BENCHMARK(encode_new_ping);
-BENCHMARK_CAPTURE(encode_bare, ping, ping());
+BENCHMARK(ProtoDecode<forty_notifications>);
+BENCHMARK(ProtobufDecode<forty_notifications>);
+BENCHMARK(ProtoEncode<forty_notifications>);
+BENCHMARK(ProtobufEncode<forty_notifications>);
+BENCHMARK(ProtoDecode<ping>);
+BENCHMARK(ProtobufDecode<ping>);
+BENCHMARK(ProtoEncodeNewPing);
+BENCHMARK(ProtobufEncode<ping>);
 
 }  // namespace
 }  // namespace pelisto::proto

@@ -35,7 +35,7 @@ Result<void, FrameError> FrameReader::add_to_size() {
 std::unexpected<FrameError> cut_off(std::ptrdiff_t result) {
     return std::unexpected(FrameError{
         .kind = FrameError::Kind::Stream,
-        .text = "The stream ended inside a frame",
+        .text = result == 0 ? "The stream ended inside a frame" : "The stream failed",
         .cause = std::error_code(static_cast<int>(-result), std::system_category()),
     });
 }
