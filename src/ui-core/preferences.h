@@ -2,14 +2,12 @@
 
 #include "model/capability_tree.h"
 #include "model/modules.h"
+#include "ui-core/setup.h"
 
-#include <cstdint>
 #include <optional>
 #include <set>
 
 namespace pelisto::ui_core {
-
-enum class SetupStep : std::uint8_t;
 
 // What a person has chosen, kept in "preferences.json" and sent between the programs in the same form.
 // Reading takes files of older and newer versions: what is missing is as in a new installation, unknown keys
