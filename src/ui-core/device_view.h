@@ -13,6 +13,9 @@
 // Devices and accessories as lists and details show them.
 namespace pelisto::ui_core {
 
+DeviceIcon icon_of(model::FormFactor form_factor);
+DeviceIcon icon_of(std::optional<model::AccessoryType> accessory);
+
 struct DeviceView {
     model::DeviceId id;
     std::string name;  // the custom one if there is one

@@ -4,6 +4,7 @@
 #include "model/modules.h"
 #include "ui-core/device_action.h"
 #include "ui-core/feature_page.h"
+#include "ui-core/page.h"
 #include "ui-core/setup.h"
 
 #include <cstdint>
@@ -21,11 +22,12 @@ constexpr auto json_names(ReleaseProfile) {
     return json::names("full", "battery_v1");
 }
 
-model::ModuleSet modules(ReleaseProfile profile);
+const model::ModuleSet& modules(ReleaseProfile profile);
 
 // Whether the engines beyond fleet and batteries run: terminal, communication, folders and so on.
 bool runs_sync_engines(ReleaseProfile profile);
 
+bool allows_page(ReleaseProfile profile, const Page& page);
 bool allows_route(ReleaseProfile profile, DeviceAction action);
 bool allows_feature_page(ReleaseProfile profile, FeaturePage page);
 bool allows_setup_step(ReleaseProfile profile, SetupStep step);
