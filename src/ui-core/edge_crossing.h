@@ -112,8 +112,8 @@ struct SideBadge {
 inline constexpr std::string_view kUnknownDevice = "Bilinmeyen cihaz";
 
 // The edges in the order in which they are always walked.
-inline constexpr model::ScreenEdge kEdges[] = {model::ScreenEdge::Left, model::ScreenEdge::Right,
-                                               model::ScreenEdge::Top, model::ScreenEdge::Bottom};
+inline constexpr model::ScreenEdge kScreenEdges[] = {model::ScreenEdge::Left, model::ScreenEdge::Right,
+                                                     model::ScreenEdge::Top, model::ScreenEdge::Bottom};
 model::ScreenEdge opposite(model::ScreenEdge edge);
 std::string_view edge_word(model::ScreenEdge edge);   // "sol"
 std::string_view edge_title(model::ScreenEdge edge);  // "Sol kenar"
@@ -127,6 +127,8 @@ class Pairs {
 public:
     explicit Pairs(const EdgeInputs& inputs);
 
+    const model::DeviceArrangement& arrangement() const { return arrangement_; }  // from view_arrangement
+
     // By their identifiers, without revoked ones.
     const std::map<model::DeviceId, const model::DeviceRecord*>& devices() const { return devices_; }
     const model::DeviceRecord* find(const model::DeviceId& device) const;
@@ -134,17 +136,20 @@ public:
     std::optional<std::string> name(const model::DeviceId& device) const;
     std::string label(const model::DeviceId& device) const;  // kUnknownDevice where there is no name
 
-    // `runtime` counts only for the local device.
-    SideBadge badge(const model::DeviceId& owner, model::ScreenEdge edge, const model::DeviceId& peer,
-                    const EdgeRuntime* runtime) const;
+    // The side of `owner` with `peer` beside it, whether or not they are neighbours yet.
+    SideBadge badge(const model::DeviceId& owner, model::ScreenEdge edge, const model::DeviceId& peer) const;
 
 private:
     bool known(const model::DeviceId& device) const;
     bool can(const model::DeviceId& device, model::KnownCapability capability) const;
-    std::pair<SideStatus, std::optional<std::string>> status(const SideBadge& side,
-                                                             const EdgeRuntime* runtime) const;
+    bool can_send(const model::DeviceId& device) const;
+    bool can_receive(const model::DeviceId& device) const;
+    EdgeRuntime runtime(model::ScreenEdge edge, const model::DeviceId& peer) const;
+    std::pair<SideStatus, std::string> judge(const model::DeviceId& owner, model::ScreenEdge edge,
+                                             const model::DeviceId& peer) const;
 
     EdgeInputs inputs_;
+    model::DeviceArrangement arrangement_;
     std::map<model::DeviceId, const model::DeviceRecord*> devices_;
 };
 
