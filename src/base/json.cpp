@@ -620,7 +620,14 @@ bool Engine::write_record(Error& error, const void* from, Value& to, const Recor
             object.emplace_back(std::string(field.key), std::move(value));
         }
     }
-    to = std::move(object);
+    if (record.rules & as_array) {
+        Value::Array items;
+        items.reserve(object.size());
+        for (Value::Member& member : object) items.push_back(std::move(member.value));
+        to = std::move(items);
+    } else {
+        to = std::move(object);
+    }
     return true;
 }
 

@@ -95,6 +95,14 @@ struct Wrapper {
 constinit const json::Record Wrapper::json_table{
     "Wrapper", {field<&Wrapper::numbers>("numbers")}, json::transparent};
 
+struct Pixel {
+    int x = 0;
+    int y = 0;
+    static const json::Record json_table;
+};
+constinit const json::Record Pixel::json_table{
+    "Pixel", {field<&Pixel::x>("x"), field<&Pixel::y>("y")}, json::as_array};
+
 using Either = std::variant<Wrapper, Name>;
 constexpr auto json_union(const Either*) {
     return json::untagged("Either");
@@ -130,6 +138,7 @@ TEST(Json, RecordsReadAndWrite) {
         R"({"links":{"b":[2,1,2],"a":[]},"size":1,"id":"i","id2":1})",
         R"({"id":"i","size":1,"colour":null,"points":[1.5],"secret":"s","links":{"a":[],"b":[1,2]}})");
     json::text<Wrapper>("[1,2]", "[1,2]");
+    json::text<Pixel>("[1,2]", "[1,2]");
     json::text<Lenient>(R"({"numbers":[1,"x",3]})", R"({"numbers":2})");
     json::text<Lenient>(R"({"numbers":1})", "invalid type: integer `1`, expected a sequence of numbers");
     json::text<Timestamp>(R"("2025-03-01 11:30:00.25+02:00 ")", R"("2025-03-01T09:30:00.250Z")");

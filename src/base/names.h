@@ -19,7 +19,13 @@ constexpr std::array<std::string_view, sizeof...(Texts)> names(Texts... texts) {
     return {texts...};
 }
 
-enum class RecordRules : std::uint8_t { None = 0, RefuseUnknown = 1, OnlyObject = 2, Transparent = 4 };
+enum class RecordRules : std::uint8_t {
+    None = 0,
+    RefuseUnknown = 1,
+    OnlyObject = 2,
+    Transparent = 4,
+    AsArray = 8
+};
 constexpr RecordRules operator|(RecordRules one, RecordRules other) {
     return static_cast<RecordRules>(static_cast<int>(one) | static_cast<int>(other));
 }
@@ -30,6 +36,7 @@ constexpr bool operator&(RecordRules rules, RecordRules rule) {
 inline constexpr RecordRules refuse_unknown = RecordRules::RefuseUnknown;  // an unknown key is an error
 inline constexpr RecordRules only_object = RecordRules::OnlyObject;        // not also an array of the fields
 inline constexpr RecordRules transparent = RecordRules::Transparent;       // stands for its only field
+inline constexpr RecordRules as_array = RecordRules::AsArray;  // written as an array of the fields
 
 template <std::size_t Count>
 struct UnionNames {
