@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <limits>
+#include <iterator>
 #include <optional>
 #include <utility>
 #include <variant>
@@ -60,10 +60,11 @@ std::vector<Placed> placed_by_rows(const std::vector<PositionedNode>& nodes,
 }
 
 // Gives each node without a cell to the placed device that it hangs on. Returns the others: the tray.
-std::vector<PositionedNode> hand_out(const std::vector<PositionedNode>& nodes, const model::FleetGraph& graph,
+std::vector<PositionedNode> hand_out(std::vector<PositionedNode> nodes, const model::FleetGraph& graph,
                                      const MapInputs& inputs, std::vector<Placed>& placed) {
     std::vector<PositionedNode> tray;
-    for (const PositionedNode& node : nodes) {
+    tray.reserve(nodes.size());
+    for (PositionedNode& node : nodes) {
         const auto* device = std::get_if<DeviceId>(&node.id);
         if (device && inputs.placement.cell_of(*device)) continue;
         std::optional<model::GraphNodeId> owner = node.satellite_of;
@@ -71,9 +72,9 @@ std::vector<PositionedNode> hand_out(const std::vector<PositionedNode>& nodes, c
 
         const auto host = std::ranges::find(placed, owner, [](const Placed& one) { return one.device.id; });
         if (host != placed.end()) {
-            host->satellites.emplace_back(node).satellite_of = owner;
+            host->satellites.emplace_back(std::move(node)).satellite_of = owner;
         } else {
-            PositionedNode& waiting = tray.emplace_back(node);
+            PositionedNode& waiting = tray.emplace_back(std::move(node));
             waiting.satellite_of.reset();
             waiting.tray = true;
         }
@@ -81,18 +82,31 @@ std::vector<PositionedNode> hand_out(const std::vector<PositionedNode>& nodes, c
     return tray;
 }
 
-// The columns or the rows from the first to the last that is taken.
-struct Span {
-    std::int32_t first = std::numeric_limits<std::int32_t>::max();
-    std::int32_t last = std::numeric_limits<std::int32_t>::min();
+// Room for the hub in the middle of the devices: between two columns or rows where their number is even, else
+// beside the device that stands there.
+void add_lanes(GridGeometry& grid, const std::vector<Placed>& placed) {
+    const std::int32_t columns = grid.max_cell.x - grid.min_cell.x + 1;
+    const std::int32_t rows = grid.max_cell.y - grid.min_cell.y + 1;
+    const Cell middle{grid.min_cell.x + columns / 2, grid.min_cell.y + rows / 2};
+    const bool taken =
+        columns % 2 == 1 && rows % 2 == 1 &&
+        std::ranges::any_of(placed, [&](const Placed& one) { return one.device.cell == middle; });
 
-    void include(std::int32_t index) {
-        first = std::min(first, index);
-        last = std::max(last, index);
+    const std::int64_t hub = grid.cell_px / 2 + 2;
+    const std::int64_t band = grid.pitch_y_px - grid.pitch_x_px;
+    if (columns % 2 == 0) {
+        grid.lane_x = {middle.x - 1, hub};
+    } else if (taken && columns > 1) {
+        grid.lane_x = {middle.x, grid.pitch_x_px + hub};
+    } else if (taken && rows == 1) {
+        grid.lane_x = {middle.x, grid.gap_px + hub};
     }
-    std::int32_t count() const { return last - first + 1; }
-    std::int32_t middle() const { return first + count() / 2; }
-};
+    if (rows % 2 == 0) {
+        grid.lane_y = {middle.y - 1, band + hub};
+    } else if (taken && rows > 1 && columns == 1) {
+        grid.lane_y = {middle.y, grid.pitch_x_px + 2 * band + hub};
+    }
+}
 
 void add_spare_cells(GridGeometry& grid) {
     const auto step = [](Cell& cell, ScreenEdge edge) { cell = cell.step(edge).value_or(cell); };
@@ -104,52 +118,33 @@ void add_spare_cells(GridGeometry& grid) {
 
 // The grid for devices of that size, with the corner of its area at (0, 0).
 GridGeometry make_grid(const std::vector<Placed>& placed, std::int64_t cell, const MapInputs& inputs) {
-    const std::int64_t gap = inputs.gap_px;
-    const std::int64_t satellite = (cell - kSatelliteGap) / 2;
+    GridGeometry grid{.min_cell = *placed.front().device.cell,
+                      .max_cell = *placed.front().device.cell,
+                      .cell_px = cell,
+                      .gap_px = inputs.gap_px,
+                      .pitch_x_px = cell + inputs.gap_px,
+                      .pitch_y_px = cell + inputs.gap_px,
+                      .satellite_px = (cell - kSatelliteGap) / 2};
     std::size_t most_satellites = 0;
-    Span columns;
-    Span rows;
     for (const auto& [device, satellites] : placed) {
         most_satellites = std::max(most_satellites, satellites.size());
-        columns.include(device.cell->x);
-        rows.include(device.cell->y);
+        grid.min_cell = {std::min(grid.min_cell.x, device.cell->x),
+                         std::min(grid.min_cell.y, device.cell->y)};
+        grid.max_cell = {std::max(grid.max_cell.x, device.cell->x),
+                         std::max(grid.max_cell.y, device.cell->y)};
     }
-    const auto pairs = static_cast<std::int64_t>((most_satellites + 1) / 2);  // satellites hang two by two
-    const std::int64_t band = pairs > 0 ? gap / 2 + pairs * (satellite + kSatelliteGap) - kSatelliteGap : 0;
-
-    GridGeometry grid{.min_cell = {columns.first, rows.first},
-                      .max_cell = {columns.last, rows.last},
-                      .cell_px = cell,
-                      .gap_px = gap,
-                      .pitch_x_px = cell + gap,
-                      .pitch_y_px = cell + gap + band,
-                      .satellite_px = satellite};
-
-    // The hub stands in the middle: between two columns or rows where their number is even, else beside the
-    // device that is there.
-    const std::int64_t hub = cell / 2 + 2;
-    const Cell middle{columns.middle(), rows.middle()};
-    const bool taken =
-        columns.count() % 2 == 1 && rows.count() % 2 == 1 &&
-        std::ranges::any_of(placed, [&](const Placed& one) { return one.device.cell == middle; });
-    if (columns.count() % 2 == 0) {
-        grid.lane_x = {middle.x - 1, hub};
-    } else if (taken && columns.count() > 1) {
-        grid.lane_x = {middle.x, gap + cell + hub};
-    } else if (taken && rows.count() == 1) {
-        grid.lane_x = {middle.x, gap + hub};
+    if (most_satellites > 0) {
+        const auto pairs = static_cast<std::int64_t>((most_satellites + 1) / 2);  // they hang two by two
+        grid.pitch_y_px += inputs.gap_px / 2 + pairs * (grid.satellite_px + kSatelliteGap) - kSatelliteGap;
     }
-    if (rows.count() % 2 == 0) {
-        grid.lane_y = {middle.y - 1, band + hub};
-    } else if (taken && rows.count() > 1 && columns.count() == 1) {
-        grid.lane_y = {middle.y, gap + cell + 2 * band + hub};
-    }
-
+    add_lanes(grid, placed);
     if (inputs.dragging) add_spare_cells(grid);
-    grid.area_px.right =
-        grid.pitch_x_px * (grid.max_cell.x - grid.min_cell.x + 1) - gap + (grid.lane_x ? grid.lane_x->px : 0);
-    grid.area_px.bottom =
-        grid.pitch_y_px * (grid.max_cell.y - grid.min_cell.y + 1) - gap + (grid.lane_y ? grid.lane_y->px : 0);
+
+    const auto extent = [&](std::int32_t cells, std::int64_t pitch, const std::optional<GridLane>& lane) {
+        return cells * pitch - inputs.gap_px + (lane ? lane->px : 0);
+    };
+    grid.area_px.right = extent(grid.max_cell.x - grid.min_cell.x + 1, grid.pitch_x_px, grid.lane_x);
+    grid.area_px.bottom = extent(grid.max_cell.y - grid.min_cell.y + 1, grid.pitch_y_px, grid.lane_y);
     return grid;
 }
 
@@ -185,10 +180,42 @@ Tray make_tray(const GridGeometry& grid, std::size_t nodes) {
     return tray;
 }
 
+struct Layout {
+    GridGeometry grid;
+    Tray tray;
+
+    std::int64_t width_px() const { return grid.area_px.width() + 2 * tray.width_px; }
+};
+
+// With the largest devices that fit into the view, from the wanted size down.
+Layout fit(const std::vector<Placed>& placed, std::size_t waiting, const MapInputs& inputs) {
+    const auto with_size = [&](std::int64_t size) {
+        Layout layout{.grid = make_grid(placed, size, inputs)};
+        layout.tray = make_tray(layout.grid, waiting);
+        return layout;
+    };
+    // None that is larger than the whole view can fit.
+    std::int64_t size = std::max(std::min(inputs.node_px, inputs.available_px), kSmallestCell);
+    Layout layout = with_size(size);
+    while (size > kSmallestCell && layout.width_px() > inputs.available_px) layout = with_size(--size);
+    return layout;
+}
+
 void put(PositionedNode& node, Point corner, std::int64_t size) {
     node.x_px = corner.x;
     node.y_px = corner.y;
     node.size_px = size;
+}
+
+void put_satellites(Placed& placed, const GridGeometry& grid) {
+    const std::int64_t pitch = grid.satellite_px + kSatelliteGap;
+    const std::int64_t left = placed.device.x_px;
+    const std::int64_t top = placed.device.y_px + grid.cell_px + grid.gap_px / 2;
+    std::int64_t i = 0;
+    for (PositionedNode& satellite : placed.satellites) {
+        put(satellite, {left + i % 2 * pitch, top + i / 2 * pitch}, grid.satellite_px);
+        ++i;
+    }
 }
 
 Point hub_center(const std::vector<Placed>& placed, const GridGeometry& grid) {
@@ -208,47 +235,34 @@ Point hub_center(const std::vector<Placed>& placed, const GridGeometry& grid) {
 bool lay_out_grid(ManagerView& view, const model::FleetGraph& graph, const MapInputs& inputs) {
     std::vector<Placed> placed = placed_by_rows(view.nodes, inputs.placement);
     if (placed.empty()) return false;
-    std::vector<PositionedNode> waiting = hand_out(view.nodes, graph, inputs, placed);
+    std::vector<PositionedNode> waiting = hand_out(std::exchange(view.nodes, {}), graph, inputs, placed);
 
-    // Devices shrink until all fits. None larger than the whole width can.
-    std::int64_t size = std::max(std::min(inputs.node_px, inputs.available_px), kSmallestCell);
-    GridGeometry grid = make_grid(placed, size, inputs);
-    Tray tray = make_tray(grid, waiting.size());
-    while (size > kSmallestCell && grid.area_px.width() + 2 * tray.width_px > inputs.available_px) {
-        grid = make_grid(placed, --size, inputs);
-        tray = make_tray(grid, waiting.size());
-    }
+    auto [grid, tray] = fit(placed, waiting.size(), inputs);
+    const std::int64_t width = grid.area_px.width();
+    const std::int64_t height = grid.area_px.height();
+    view.width_px = std::max(inputs.available_px, width + 2 * tray.width_px);
+    view.height_px = height + 2 * tray.width_px;
+    const Point origin{(view.width_px - width) / 2, tray.width_px};
+    grid.origin_px = origin;
+    grid.area_px = {origin.x, origin.y, origin.x + width, origin.y + height};
 
-    const Area area = grid.area_px;
-    view.width_px = std::max(inputs.available_px, area.width() + 2 * tray.width_px);
-    view.height_px = area.height() + 2 * tray.width_px;
-    grid.origin_px = {(view.width_px - area.width()) / 2, tray.width_px};
-    grid.area_px = {grid.origin_px.x, grid.origin_px.y, grid.origin_px.x + area.width(),
-                    grid.origin_px.y + area.height()};
-
-    view.nodes.clear();
     for (Placed& one : placed) {
-        put(one.device, {grid.column_x(one.device.cell->x), grid.row_y(one.device.cell->y)}, size);
-        view.nodes.push_back(one.device);
-    }
-    const std::int64_t satellite_pitch = grid.satellite_px + kSatelliteGap;
-    for (Placed& one : placed) {
-        const std::int64_t top = one.device.y_px + size + grid.gap_px / 2;
-        for (std::int64_t i = 0; PositionedNode & satellite : one.satellites) {
-            put(satellite, {one.device.x_px + i % 2 * satellite_pitch, top + i / 2 * satellite_pitch},
-                grid.satellite_px);
-            view.nodes.push_back(std::move(satellite));
-            ++i;
-        }
+        const Cell cell = *one.device.cell;
+        put(one.device, {grid.column_x(cell.x), grid.row_y(cell.y)}, grid.cell_px);
+        put_satellites(one, grid);
     }
     for (std::size_t i = 0; i < waiting.size(); ++i) {
-        put(waiting[i], {grid.origin_px.x + tray.places[i].x, grid.origin_px.y + tray.places[i].y}, size);
-        view.nodes.push_back(std::move(waiting[i]));
+        put(waiting[i], {origin.x + tray.places[i].x, origin.y + tray.places[i].y}, grid.cell_px);
     }
+
+    view.nodes.reserve(graph.nodes.size());
+    for (const Placed& one : placed) view.nodes.push_back(one.device);
+    for (Placed& one : placed) std::ranges::move(one.satellites, std::back_inserter(view.nodes));
+    std::ranges::move(waiting, std::back_inserter(view.nodes));
 
     view.mode = MapMode::Placed;
     view.hub_center_px = hub_center(placed, grid);
-    view.hub_px = size / 2;
+    view.hub_px = grid.cell_px / 2;
     view.grid = grid;
     view.editable = inputs.editable;
     return true;
