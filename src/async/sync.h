@@ -80,7 +80,7 @@ public:
     class [[nodiscard]] Acquire : private Waiter {
     public:
         explicit Acquire(Semaphore& semaphore) : semaphore_(semaphore) {}
-        Acquire(Acquire&& other) noexcept : Waiter(), semaphore_(other.semaphore_) {}
+        Acquire(Acquire&& other) noexcept : semaphore_(other.semaphore_) {}
         ~Acquire() { leave(); }
 
         bool poll(Node& node) {
