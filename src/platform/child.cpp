@@ -26,14 +26,32 @@ bool die_with(pid_t parent) {
     return true;
 }
 
+int exit_status(int how) {
+    return WIFSIGNALED(how) ? 128 + WTERMSIG(how) : WEXITSTATUS(how);
+}
+
+bool fall_silent() {
+    const int nothing = ::open("/dev/null", O_RDWR);
+    return nothing >= 0 && ::dup2(nothing, 0) == 0 && ::dup2(nothing, 1) == 1 && ::dup2(nothing, 2) == 2;
+}
+
 // The second process belongs to nobody, so that nobody has to wait for its end.
 bool leave_our_session(pid_t) {
     if (::setsid() < 0) return false;
     const pid_t second = ::fork();
     if (second > 0) ::_exit(0);
-    if (second < 0) return false;
-    const int nothing = ::open("/dev/null", O_RDWR);
-    return nothing >= 0 && ::dup2(nothing, 0) == 0 && ::dup2(nothing, 1) == 1 && ::dup2(nothing, 2) == 2;
+    return second == 0 && fall_silent();
+}
+
+// The first process stays, to end as the second one does, and is all that can be killed from here.
+bool leave_a_watcher(pid_t parent) {
+    if (!die_with(parent) || ::setsid() < 0) return false;
+    const pid_t second = ::fork();
+    if (second <= 0) return second == 0 && fall_silent();
+    ::close_range(3, UINT_MAX, 0);  // or it would seem that the program has not begun
+    int how = 0;
+    while (::waitpid(second, &how, 0) < 0 && errno == EINTR) continue;
+    ::_exit(exit_status(how));
 }
 
 void become(char* const* arguments) {
@@ -88,8 +106,16 @@ SystemResult<pid_t> start_process(const std::filesystem::path& program,
 
 SystemResult<Child> Child::start(const std::filesystem::path& program,
                                  const std::vector<std::string>& arguments) {
-    const auto process = start_process(program, arguments, die_with);
-    if (!process) return std::unexpected(process.error());
+    return watch(start_process(program, arguments, die_with));
+}
+
+SystemResult<Child> Child::watch_detached(const std::filesystem::path& program,
+                                          const std::vector<std::string>& arguments) {
+    return watch(start_process(program, arguments, leave_a_watcher));
+}
+
+SystemResult<Child> Child::watch(SystemResult<pid_t> process) {
+    if (!process) return failure(process);
     const int handle = static_cast<int>(::syscall(SYS_pidfd_open, *process, 0));
     if (handle < 0) {
         const int reason = errno;
@@ -127,7 +153,7 @@ std::optional<int> Child::status() {
     if (ended < 0) {
         status_ = 1;  // whoever started us has us ignore the ends of children: how it went is lost
     } else {
-        status_ = WIFSIGNALED(how) ? 128 + WTERMSIG(how) : WEXITSTATUS(how);
+        status_ = exit_status(how);
     }
     return status_;
 }

@@ -23,6 +23,11 @@ public:
     static SystemResult<Child> start(const std::filesystem::path& program,
                                      const std::vector<std::string>& arguments);
 
+    // Stands for a program that goes on by itself, as with start_detached: it tells how that one ends, and
+    // ends without it.
+    static SystemResult<Child> watch_detached(const std::filesystem::path& program,
+                                              const std::vector<std::string>& arguments);
+
     Child(Child&& other) noexcept;
     Child& operator=(Child&& other) noexcept;
     ~Child();
@@ -38,6 +43,7 @@ public:
     void kill() noexcept;
 
 private:
+    static SystemResult<Child> watch(SystemResult<pid_t> process);
     Child(pid_t process, async::Stream handle) : process_(process), handle_(std::move(handle)) {}
 
     pid_t process_;  // none when moved from

@@ -42,6 +42,7 @@ private:
 };
 
 const std::string kLive = "exec 9>\"$1\"; echo alive >&9; exec sleep 1000";
+const std::string kGoOn = R"(exec 9>"$1"; echo alive >&9; read word < "$2"; echo $word >&9)";
 
 Task<int> ended(Child& child) {
     co_return co_await child.ended();
@@ -92,6 +93,27 @@ TEST(Child, EndsWhenItIsKilledOrDropped) {
     EXPECT_EQ(dropped.read(), "");
 }
 
+TEST(Child, CanStandForWhatGoesOnAlone) {
+    const TestFolder folder;
+    LifeLine detached(folder / "detached");
+    const std::string go = folder / "go";
+    ASSERT_EQ(::mkfifo(go.c_str(), 0600), 0);
+    Loop loop;
+    auto child = Child::watch_detached("sh", {"-c", "exit 3"});
+    ASSERT_TRUE(child);
+    EXPECT_EQ(loop.run(ended(*child)), 3);
+    EXPECT_EQ(Child::watch_detached("pelisto-has-no-such-program", {}).error(),
+              std::errc::no_such_file_or_directory);
+
+    child = Child::watch_detached("sh", {"-c", kGoOn, "sh", detached.path(), go});
+    EXPECT_EQ(detached.read(), "alive\n");
+    child = std::unexpected(std::error_code());
+    const int gate = ::open(go.c_str(), O_WRONLY);
+    EXPECT_EQ(::write(gate, "still\n", 6), 6);
+    ::close(gate);
+    EXPECT_EQ(detached.read(), "still\n");
+}
+
 TEST(Child, DiesWithAKilledProcessUnlessItWasDetached) {
     const TestFolder folder;
     LifeLine tied(folder / "tied");
@@ -102,10 +124,7 @@ TEST(Child, DiesWithAKilledProcessUnlessItWasDetached) {
     if (daemon == 0) {
         Loop loop;
         const auto child = Child::start("sh", {"-c", kLive, "sh", tied.path()});
-        if (!child ||
-            !start_detached("sh", {"-c", R"(exec 9>"$1"; echo alive >&9; read word < "$2"; echo $word >&9)",
-                                   "sh", detached.path(), go}))
-            ::_exit(1);
+        if (!child || !start_detached("sh", {"-c", kGoOn, "sh", detached.path(), go})) ::_exit(1);
         ::pause();
     }
     EXPECT_EQ(tied.read(), "alive\n");
