@@ -40,7 +40,7 @@ struct Loop::State {
     void wait_for_alarm();
 
     const Time time;
-    Instant now{};
+    Instant now;
     Timestamp utc_at_zero = *Timestamp::from_unix(1'767'225'600);  // 2026 begins
     int clock_holds = 0;
     std::chrono::seconds longest_silence{5};  // in real time, until virtual time gives up

@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -87,6 +88,14 @@ bool Stream::Write::poll(Node& node) {
     if (result_ != -EAGAIN) return true;
     waiter_.wait(state_->writing.waiting, node);
     state_->wait(state_->writing);
+    return false;
+}
+
+bool Stream::Readable::poll(Node& node) {
+    pollfd question{state_->descriptor.native_handle(), POLLIN, 0};
+    if (::poll(&question, 1, 0) > 0) return true;
+    waiter_.wait(state_->reading.waiting, node);
+    state_->wait(state_->reading);
     return false;
 }
 

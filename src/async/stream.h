@@ -56,6 +56,21 @@ public:
     };
     Write write_some(ByteView from) { return Write(state_, from); }
 
+    // Ready once the descriptor has something to tell, and takes nothing: for those that give no bytes, such
+    // as a socket that listens or a process that runs.
+    class [[nodiscard]] Readable {
+    public:
+        explicit Readable(std::shared_ptr<State> state) : state_(std::move(state)) {}
+        bool poll(Node& node);
+        void take() noexcept {}
+        void leave() noexcept { waiter_.leave(); }
+
+    private:
+        std::shared_ptr<State> state_;
+        Waiter waiter_;
+    };
+    Readable readable() { return Readable(state_); }
+
 private:
     std::shared_ptr<State> state_;
 };

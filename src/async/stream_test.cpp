@@ -50,6 +50,8 @@ Task<> transfer() {
     // Nobody writes, and what arrives later belongs to whoever reads then.
     const auto early = co_await with_timeout(1ms, one.read_some({&byte, 1}));
     EXPECT_FALSE(early);
+    const auto silent = co_await with_timeout(1ms, one.readable());
+    EXPECT_FALSE(silent);
     const auto [sent, received] = co_await join(write_and_close(std::move(other)), read_all(one));
     EXPECT_EQ(sent, 3'000'000);
     EXPECT_EQ(received, 3'000'000);
@@ -69,6 +71,7 @@ Task<> leave_bytes_behind(std::shared_ptr<std::size_t> taken) {
     auto [one, other] = connected();
     TaskSet<std::size_t> writer;
     writer.spawn(write_all(other, 4));
+    co_await one.readable();
     std::uint8_t byte = 0;
     for (int i = 0; i < 4; ++i) {
         co_await one.read_some({&byte, 1});

@@ -1,0 +1,28 @@
+#include "platform/stop_signal.h"
+
+#include "async/channel.h"
+#include "async/loop_state.h"
+
+#include <csignal>
+
+#include <boost/asio/signal_set.hpp>
+
+namespace pelisto::platform {
+
+async::Task<SystemResult<int>> stop_signal() {
+    boost::asio::signal_set signals(async::Loop::current().state().io);
+    for (const int signal : {SIGINT, SIGTERM}) {
+        boost::system::error_code error;
+        if (signals.add(signal, error)) co_return std::unexpected(std::error_code(error));
+    }
+    auto [reply, answer] = async::one_shot<int>();
+    signals.async_wait(
+        [its_reply = std::move(reply)](const boost::system::error_code& error, int signal) mutable {
+            if (!error) its_reply.send(signal);
+        });
+    const std::optional<int> signal = co_await answer;
+    if (!signal) co_return system_failure(ECANCELED);
+    co_return *signal;
+}
+
+}  // namespace pelisto::platform
