@@ -22,7 +22,10 @@ public:
           operation_(std::move(operation)) {}
     Bridged(Bridged&&) noexcept = default;
     ~Bridged() {
-        if (record_ && record_->running) record_->signal.emit(boost::asio::cancellation_type::terminal);
+        if (!record_ || !record_->running) return;
+        record_->signal.emit(boost::asio::cancellation_type::terminal);
+        // The signal is passed on a little later, when an operation that was just ending has gone already.
+        Loop::current().post([record = record_] {});
     }
 
     bool poll(Node& node) {

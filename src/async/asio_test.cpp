@@ -63,6 +63,20 @@ Task<> ask_a_silent_server(std::shared_ptr<int> alive) {
     EXPECT_FALSE(late);
 }
 
+boost::asio::awaitable<void> accept(std::shared_ptr<tcp::acceptor> acceptor) {
+    co_await acceptor->async_accept(boost::asio::use_awaitable);
+}
+
+Task<> drop_what_is_ending() {
+    const auto server = listen();
+    std::optional<Bridged<void>> accepting(from_asio(accept(server)));
+    const auto early = co_await with_timeout(1s, *accepting);
+    EXPECT_FALSE(early);
+    server->close();
+    accepting.reset();
+    co_await sleep(1s);
+}
+
 TEST(Bridge, OperationsOfTheReactorCanBeDroppedAtAnyMoment) {
     const auto alive = std::make_shared<int>(0);
     {
@@ -70,6 +84,7 @@ TEST(Bridge, OperationsOfTheReactorCanBeDroppedAtAnyMoment) {
         loop.run(bridge(alive));
         EXPECT_EQ(*alive, 0);
     }
+    Loop(Loop::Time::Virtual).run(drop_what_is_ending());
     // What was dropped has unwound when its loop has gone.
     testing::abandon_everywhere([&] { return ask_a_silent_server(alive); }, [] {});
     EXPECT_EQ(*alive, 0);

@@ -1,0 +1,165 @@
+#include "cloud/firebase_auth_session.h"
+
+#include "base/log.h"
+#include "base/text.h"
+
+#include <utility>
+
+namespace pelisto::cloud {
+
+FirebaseAuthSession::FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<HttpTransport> http,
+                                         std::shared_ptr<RefreshTokenStore> store)
+    : config_(std::move(config)),
+      http_(std::move(http)),
+      store_(std::move(store)),
+      identity_(config_, *http_) {}
+
+// ---- Signing in ----
+
+async::Task<CloudResult<SignedInUser>> FirebaseAuthSession::sign_in_with_google_id_token(std::string token) {
+    return sign_in(Credential::GoogleIdToken, std::move(token));
+}
+async::Task<CloudResult<SignedInUser>> FirebaseAuthSession::sign_in_with_google_access_token(
+    std::string token) {
+    return sign_in(Credential::GoogleAccessToken, std::move(token));
+}
+async::Task<CloudResult<SignedInUser>> FirebaseAuthSession::sign_in_with_custom_token(std::string token) {
+    return sign_in(Credential::CustomToken, std::move(token));
+}
+
+async::Task<CloudResult<SignedInUser>> FirebaseAuthSession::sign_in(Credential kind, std::string credential) {
+    if (trim(credential).empty()) {
+        co_return std::unexpected(CloudFailure::invalid_input("ID or custom token"));
+    }
+    const auto gate = gate_.try_lock();
+    if (!gate) co_return std::unexpected(CloudFailure::Conflict);
+    const auto lock = co_await lock_.lock();
+
+    auto session = co_await identity_.sign_in(kind, std::move(credential));
+    if (!session) co_return failure(session);
+    auto saved = co_await save(session->tokens.refresh_token);
+    if (!saved) co_return failure(saved);
+    SignedInUser user = session->user;
+    publish(std::move(*session));
+    co_return user;
+}
+
+async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::restore() {
+    const auto lock = co_await lock_.lock();
+    if (session_) co_return session_->user;
+    if (!store_) co_return std::nullopt;
+    auto stored = co_await store_->read();
+    if (!stored) co_return failure(stored);
+    if (!*stored) co_return std::nullopt;
+
+    auto refreshed = co_await identity_.exchange_refresh(std::move(**stored));
+    if (!refreshed) {
+        if (refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
+        auto removed = co_await save(std::nullopt);
+        if (!removed) co_return failure(removed);
+        co_return std::nullopt;
+    }
+    auto saved = co_await save(refreshed->tokens.refresh_token);
+    if (!saved) co_return failure(saved);
+    auto user = co_await identity_.look_up(refreshed->tokens.id_token, std::move(refreshed->user_id));
+    if (!user) co_return failure(user);
+    publish(Session{*user, std::move(refreshed->tokens)});
+    co_return *std::move(user);
+}
+
+// ---- Tokens ----
+
+async::Task<CloudResult<std::string>> FirebaseAuthSession::token(std::uint64_t epoch,
+                                                                 std::optional<std::string> user_id) {
+    const auto lock = co_await lock_.lock();
+    if (!session_ || epoch != this->epoch() || (user_id && *user_id != session_->user.user_id)) {
+        co_return std::unexpected(CloudFailure::Unauthorized);
+    }
+    if (session_->tokens.needs_refresh()) {
+        auto refreshed = co_await refresh_locked();
+        if (!refreshed) co_return failure(refreshed);
+    }
+    co_return session_->tokens.id_token;
+}
+
+async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
+    auto refreshed = co_await identity_.exchange_refresh(session_->tokens.refresh_token);
+    if (!refreshed && refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
+    if (!refreshed || refreshed->user_id != session_->user.user_id) {
+        auto dropped = co_await drop_credentials();
+        if (!dropped) co_return failure(dropped);
+        co_return std::unexpected(CloudFailure::InvalidRefreshToken);
+    }
+    session_->tokens = std::move(refreshed->tokens);
+    co_return co_await save(session_->tokens.refresh_token);
+}
+
+async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string id_token) {
+    const auto gate = gate_.try_lock();
+    if (!gate) co_return;
+    const auto lock = co_await lock_.lock();
+    if (!session_ || epoch != this->epoch() || id_token != session_->tokens.id_token) co_return;
+    const auto dropped = co_await drop_credentials();
+    if (!dropped) {
+        log::warn("pelisto_cloud::auth", "Could not remove rejected Firebase credentials",
+                  {{"error", dropped.error().debug_text()}});
+    }
+}
+
+// ---- Signing out ----
+
+async::Task<CloudResult<void>> FirebaseAuthSession::sign_out() {
+    const auto lock = co_await lock_.lock();
+    auto removed = co_await save(std::nullopt);
+    if (removed) publish(std::nullopt);
+    co_return removed;
+}
+
+async::Task<CloudResult<void>> FirebaseAuthSession::sign_out_epoch(std::uint64_t epoch) {
+    const auto lock = co_await lock_.lock();
+    if (epoch != this->epoch()) co_return CloudResult<void>();
+    co_return co_await drop_credentials();
+}
+
+async::Task<CloudResult<AccountDeletion>> FirebaseAuthSession::delete_account(std::string user_id) {
+    const auto gate = gate_.try_lock();
+    if (!gate) co_return std::unexpected(CloudFailure::Conflict);
+    const std::uint64_t epoch = this->epoch();
+    auto id_token = co_await token(epoch, std::move(user_id));
+    if (!id_token) co_return failure(id_token);
+    auto outcome = co_await request_deletion(*http_, config_.delete_account, std::move(*id_token));
+    if (!outcome) co_return failure(outcome);
+
+    const auto signed_out = co_await sign_out_epoch(epoch);
+    if (!signed_out) {
+        log::warn("pelisto_cloud::deletion", "Could not remove the stored refresh token after deletion",
+                  {{"error", signed_out.error().debug_text()}});
+    }
+    co_return AccountDeletion{std::move(outcome->other_apps), outcome->sign_in_deleted,
+                              signed_out.has_value()};
+}
+
+// ---- The session itself ----
+
+// Whoever's credentials were refused is signed out, even if the vault keeps its entry.
+async::Task<CloudResult<void>> FirebaseAuthSession::drop_credentials() {
+    auto removed = co_await save(std::nullopt);
+    publish(std::nullopt);
+    co_return removed;
+}
+
+void FirebaseAuthSession::publish(std::optional<Session> next) {
+    std::optional<SignedInUser> user;
+    if (next) user = next->user;
+    const bool same = session_ && user ? session_->user.user_id == user->user_id : !session_ && !user;
+    if (!same) epoch_.set(epoch_.get() + 1);
+    session_ = std::move(next);
+    user_.set_if_changed(std::move(user));
+}
+
+async::Task<CloudResult<void>> FirebaseAuthSession::save(std::optional<std::string> refresh_token) {
+    if (!store_) co_return CloudResult<void>();
+    co_return co_await store_->replace(std::move(refresh_token));
+}
+
+}  // namespace pelisto::cloud

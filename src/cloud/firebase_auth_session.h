@@ -1,0 +1,86 @@
+#pragma once
+
+#include "async/async.h"
+#include "cloud/account_deletion.h"
+#include "cloud/auth_session.h"
+#include "cloud/config.h"
+#include "cloud/http.h"
+#include "cloud/identity_service.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace pelisto::cloud {
+
+// The one session of a run: who is signed in, and the tokens that prove it. Everybody who calls the cloud
+// gets the token here and shares this object.
+//
+// The account can change at any moment, so work on its behalf reads the epoch once, when it begins, and hands
+// it down. An epoch that has passed gets no token and changes nothing.
+class FirebaseAuthSession final : public AuthSession {
+public:
+    // Without a store nobody is remembered.
+    FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<HttpTransport> http,
+                        std::shared_ptr<RefreshTokenStore> store);
+
+    const FirebaseConfig& config() const { return config_; }
+    HttpTransport& http() const { return *http_; }
+
+    // Counts the changes of who is signed in. New tokens or another display name are none.
+    std::uint64_t epoch() const { return epoch_.get(); }
+    async::WatchReader<std::uint64_t> epochs() const { return epoch_.subscribe(); }
+
+    async::WatchReader<std::optional<SignedInUser>> user() const override { return user_.subscribe(); }
+
+    // While a sign-in, a deletion or the end of refused credentials is under way. Requests for the account
+    // would fall between two of them.
+    bool is_changing() const { return gate_.is_locked(); }
+
+    async::Task<CloudResult<SignedInUser>> sign_in_with_google_id_token(std::string token) override;
+    async::Task<CloudResult<SignedInUser>> sign_in_with_google_access_token(std::string token) override;
+    async::Task<CloudResult<SignedInUser>> sign_in_with_custom_token(std::string token) override;
+
+    // Signs in whom the store remembers. Nobody is no failure.
+    async::Task<CloudResult<std::optional<SignedInUser>>> restore();
+
+    // The ID token, good for another minute at least: renewed first where it has to be, by one request for
+    // all who ask meanwhile. Unauthorized if the epoch has passed, or if somebody else than the given user is
+    // signed in.
+    async::Task<CloudResult<std::string>> token(std::uint64_t epoch, std::optional<std::string> user_id = {});
+
+    // For whoever was refused with a token: signs out, if it is still the current one.
+    async::Task<> reject_token(std::uint64_t epoch, std::string id_token);
+
+    async::Task<CloudResult<void>> sign_out() override;
+
+    // Deletes the account in the cloud, then signs out.
+    async::Task<CloudResult<AccountDeletion>> delete_account(std::string user_id);
+
+private:
+    async::Task<CloudResult<SignedInUser>> sign_in(Credential kind, std::string credential);
+    async::Task<CloudResult<void>> sign_out_epoch(std::uint64_t epoch);
+
+    // These need the lock.
+    async::Task<CloudResult<void>> refresh_locked();
+    async::Task<CloudResult<void>> drop_credentials();
+    void publish(std::optional<Session> next);
+
+    async::Task<CloudResult<void>> save(std::optional<std::string> refresh_token);
+
+    const FirebaseConfig config_;
+    const std::shared_ptr<HttpTransport> http_;
+    const std::shared_ptr<RefreshTokenStore> store_;
+    IdentityService identity_;
+    async::Watch<std::uint64_t> epoch_;
+    async::Watch<std::optional<SignedInUser>> user_;
+
+    // The gate is only ever tried. The lock guards the session and is held across requests, so that nobody
+    // sees a change half done. Who needs both takes the gate first.
+    async::Mutex gate_;
+    async::Mutex lock_;
+    std::optional<Session> session_;
+};
+
+}  // namespace pelisto::cloud

@@ -1,0 +1,345 @@
+#include "cloud/firebase_auth_session.h"
+
+#include "async/testing.h"
+#include "base/testing.h"
+#include "cloud/testing.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::cloud {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using pelisto::testing::LogCapture;
+using small_cloud::kAda;
+using small_cloud::kDeniz;
+using small_cloud::Use;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using testing::TestSession;
+
+void play(Task<> test) {
+    async::Loop(async::Loop::Time::Virtual).run(std::move(test));
+}
+
+template <class T>
+std::string failure_of(const CloudResult<T>& result) {
+    return result ? "" : result.error().debug_text();
+}
+
+const SignedInUser kAdaUser{"ada", "ada@example.com", "Ada"};
+
+Task<> sign_in_and_out() {
+    TestSession test;
+    FirebaseAuthSession& session = *test.session;
+    auto user = session.user();
+    auto epochs = session.epochs();
+
+    EXPECT_EQ(co_await test.sign_in(), kAdaUser);
+    EXPECT_EQ(user.get_and_mark(), kAdaUser);
+    EXPECT_EQ(epochs.get_and_mark(), 1);
+    EXPECT_EQ(test.cloud.tokens.find(Use::Refresh, test.store->token.value()), &kAda);
+    EXPECT_THAT(test.cloud.take_names(), ElementsAre("POST accounts:signInWithIdp"));
+
+    // The same person again is no change; another one is.
+    co_await test.sign_in();
+    EXPECT_FALSE(user.has_changed() || epochs.has_changed());
+    const std::string custom = test.cloud.tokens.issue(Use::Custom, kDeniz);
+    EXPECT_EQ((co_await session.sign_in_with_custom_token(custom))->user_id, "deniz");
+    EXPECT_EQ(epochs.get_and_mark(), 2);
+    const std::string access = test.cloud.tokens.issue(Use::ProviderAccess, kAda);
+    EXPECT_EQ(co_await session.sign_in_with_google_access_token(access), kAdaUser);
+    EXPECT_EQ(epochs.get_and_mark(), 3);
+
+    test.store->broken = true;
+    EXPECT_EQ(failure_of(co_await session.sign_out()), "CredentialStorage");
+    EXPECT_EQ(user.get_and_mark(), kAdaUser) << "still signed in";
+    test.store->broken = false;
+    EXPECT_TRUE(co_await session.sign_out());
+    EXPECT_EQ(user.get(), std::nullopt);
+    EXPECT_EQ(session.epoch(), 4);
+    EXPECT_EQ(test.store->token, std::nullopt);
+    EXPECT_TRUE(co_await session.sign_out());
+    EXPECT_EQ(session.epoch(), 4);
+}
+
+TEST(FirebaseAuthSession, FollowsWhoIsSignedIn) {
+    play(sign_in_and_out());
+}
+
+std::string sign_in_answer(std::string_view members) {
+    return R"({"idToken":"i","refreshToken":"r",)" + std::string(members) + "}";
+}
+
+Task<> fail_to_sign_in() {
+    TestSession test;
+    co_await test.sign_in();
+    const std::string remembered = *test.store->token;
+    const std::string custom = test.cloud.tokens.issue(Use::Custom, kDeniz);
+    test.cloud.take_log();
+
+    constexpr std::string_view kGoogle = "POST accounts:signInWithIdp";
+    constexpr std::string_view kCustom = "POST accounts:signInWithCustomToken";
+    constexpr std::string_view kLookup = "POST accounts:lookup";
+    struct Case {
+        std::string_view request;
+        std::string body;
+        std::string_view expected;
+    };
+    const Case cases[] = {
+        {kGoogle, sign_in_answer(R"("expiresIn":"3600")"), "InvalidData"},  // whose?
+        {kGoogle, sign_in_answer(R"("expiresIn":"3600","localId":" ")"), "InvalidData"},
+        {kGoogle, sign_in_answer(R"("expiresIn":3600,"localId":"deniz")"), "InvalidData"},
+        {kGoogle, sign_in_answer(R"("expiresIn":"0","localId":"deniz")"), "InvalidData"},
+        {kCustom, sign_in_answer(R"("expiresIn":"3600")"), "Unauthorized"},  // the lookup knows no token "i"
+        {kLookup, R"({"users":[]})", "InvalidData"},
+        {kLookup, R"({"users":[{"localId":"ada"},{"localId":"deniz"}]})", "InvalidData"},
+        {kLookup, R"({"users":[{"localId":""}]})", "InvalidData"},
+    };
+    for (const Case& each : cases) {
+        test.cloud.respond(std::string(each.request), {.body = each.body});
+        const auto result = each.request == kGoogle
+                                ? co_await test.sign_in(kDeniz)
+                                : co_await test.session->sign_in_with_custom_token(custom);
+        EXPECT_EQ(failure_of(result), each.expected) << each.body;
+    }
+    test.cloud.take_log();
+    EXPECT_EQ((co_await test.session->sign_in_with_custom_token(" \t")).error(),
+              CloudFailure::invalid_input("ID or custom token"));
+    EXPECT_THAT(test.cloud.take_log(), IsEmpty());
+    test.store->broken = true;
+    EXPECT_EQ(failure_of(co_await test.sign_in(kDeniz)), "CredentialStorage");
+
+    EXPECT_EQ(test.session->user().get(), kAdaUser);
+    EXPECT_EQ(test.session->epoch(), 1);
+    EXPECT_EQ(test.store->token, remembered);
+}
+
+TEST(FirebaseAuthSession, AFailedSignInChangesNothing) {
+    play(fail_to_sign_in());
+}
+
+// Ten tasks that need a token at the same moment.
+Task<std::vector<std::string>> ask_ten_times(std::shared_ptr<FirebaseAuthSession> session) {
+    const auto ask = [](std::shared_ptr<FirebaseAuthSession> its_session) -> Task<std::string> {
+        const auto token = co_await its_session->token(its_session->epoch());
+        co_return token ? *token : token.error().debug_text();
+    };
+    async::TaskSet<std::string> asking;
+    for (int i = 0; i < 10; ++i) asking.spawn(ask(session));
+    std::vector<std::string> answers;
+    while (asking.size() > 0) answers.push_back(*(co_await asking.next()).value);
+    co_return answers;
+}
+
+Task<> renew_tokens() {
+    TestSession test;
+    EXPECT_EQ(failure_of(co_await test.session->token(0)), "Unauthorized");
+    co_await test.sign_in();
+    test.cloud.take_log();
+    const auto first = co_await test.session->token(1, "ada");
+    co_await async::sleep(3539s);
+    EXPECT_EQ(co_await test.session->token(1), first);
+    EXPECT_THAT(test.cloud.take_names(), IsEmpty());
+    EXPECT_EQ(failure_of(co_await test.session->token(0)), "Unauthorized") << "the epoch has passed";
+    EXPECT_EQ(failure_of(co_await test.session->token(1, "deniz")), "Unauthorized");
+
+    co_await async::sleep(1s);
+    const auto answers = co_await ask_ten_times(test.session);
+    EXPECT_THAT(answers, ::testing::Each(answers.front()));
+    EXPECT_EQ(test.cloud.tokens.find(Use::Id, answers.front()), &kAda);
+    EXPECT_THAT(test.cloud.take_names(), ElementsAre("POST token"));
+    EXPECT_EQ(test.cloud.tokens.find(Use::Refresh, test.store->token.value()), &kAda);
+    EXPECT_EQ(test.session->epoch(), 1);
+}
+
+TEST(FirebaseAuthSession, RenewsTheTokenOnceForAllWhoAsk) {
+    play(renew_tokens());
+}
+
+Task<> meet_refusals() {
+    struct Case {
+        int status;
+        std::string body;
+        std::string_view expected;
+        bool signed_in;
+    };
+    const Case cases[] = {
+        {503, "", "NetworkUnavailable", true},
+        {400, R"({"error":{"message":"API_KEY_INVALID"}})", "Unauthorized", true},
+        {200, R"({"user_id":"ada","id_token":"i","refresh_token":"r","expires_in":3600})", "InvalidData",
+         true},
+        {200, R"({"user_id":" ","id_token":"i","refresh_token":"r","expires_in":"3600"})", "InvalidData",
+         true},
+        {400, R"({"error":{"message":"TOKEN_EXPIRED"}})", "InvalidRefreshToken", false},
+        {200, R"({"user_id":"deniz","id_token":"i","refresh_token":"r","expires_in":"3600"})",
+         "InvalidRefreshToken", false},
+    };
+    for (const Case& each : cases) {
+        TestSession test;
+        co_await test.sign_in();
+        const auto remembered = test.store->token;
+        co_await async::sleep(1h);
+        test.cloud.respond("POST token", {each.status, each.body});
+        EXPECT_EQ(failure_of(co_await test.session->token(1)), each.expected) << each.body;
+        EXPECT_EQ(test.session->user().get().has_value(), each.signed_in);
+        EXPECT_EQ(test.store->token, each.signed_in ? remembered : std::nullopt);
+        // What has passed by itself is asked again.
+        EXPECT_EQ(failure_of(co_await test.session->token(1)), each.signed_in ? "" : "Unauthorized");
+    }
+
+    // A vault that does not answer keeps nobody signed in.
+    TestSession test;
+    co_await test.sign_in();
+    co_await async::sleep(1h);
+    test.store->broken = true;
+    test.cloud.refuse("POST token", 400, "INVALID_REFRESH_TOKEN");
+    EXPECT_EQ(failure_of(co_await test.session->token(1)), "CredentialStorage");
+    EXPECT_EQ(test.session->user().get(), std::nullopt);
+}
+
+TEST(FirebaseAuthSession, SignsOutOnlyWhoseRefreshTokenIsRefused) {
+    play(meet_refusals());
+}
+
+Task<> reject_tokens() {
+    const LogCapture log;
+    TestSession test;
+    co_await test.sign_in();
+    const std::string old = *co_await test.session->token(1);
+    co_await async::sleep(1h);
+    const std::string current = *co_await test.session->token(1);
+    co_await test.session->reject_token(1, old);
+    co_await test.session->reject_token(0, current);
+    EXPECT_EQ(test.session->user().get(), kAdaUser);
+
+    // Whoever signs in meanwhile is not signed out by what was refused before.
+    auto held = test.cloud.hold("POST accounts:signInWithIdp");
+    auto signing_in = async::start(test.sign_in(kDeniz));
+    co_await held.arrived;
+    EXPECT_TRUE(test.session->is_changing());
+    co_await test.session->reject_token(1, current);
+    EXPECT_EQ(failure_of(co_await test.sign_in()), "Conflict");
+    EXPECT_EQ(failure_of(co_await test.session->delete_account("ada")), "Conflict");
+    held.release.send({});
+    EXPECT_TRUE(co_await signing_in);
+    EXPECT_FALSE(test.session->is_changing());
+
+    test.store->broken = true;
+    co_await test.session->reject_token(2, *co_await test.session->token(2));
+    EXPECT_EQ(test.session->user().get(), std::nullopt);
+    EXPECT_THAT(log.lines(),
+                ElementsAre("WARN pelisto_cloud::auth: Could not remove rejected Firebase credentials "
+                            "error=\"CredentialStorage\""));
+}
+
+TEST(FirebaseAuthSession, SignsOutWhenTheCurrentTokenIsRejected) {
+    play(reject_tokens());
+}
+
+Task<> restore_sessions() {
+    TestSession test;
+    EXPECT_EQ(co_await test.session->restore(), std::nullopt);
+    EXPECT_THAT(test.cloud.take_log(), IsEmpty());
+    co_await test.sign_in();
+    const auto remembered = test.store->token;
+
+    auto next = test.start();
+    test.cloud.refuse("POST token", 503, "UNAVAILABLE");
+    EXPECT_EQ(failure_of(co_await next->restore()), "NetworkUnavailable");
+    EXPECT_EQ(test.store->token, remembered);
+    test.cloud.take_log();
+    EXPECT_EQ(co_await next->restore(), kAdaUser);
+    EXPECT_EQ(next->user().get(), kAdaUser);
+    EXPECT_EQ(next->epoch(), 1);
+    EXPECT_NE(test.store->token, remembered);
+    EXPECT_EQ(co_await next->restore(), kAdaUser);
+    EXPECT_THAT(test.cloud.take_names(), ElementsAre("POST token", "POST accounts:lookup"));
+
+    next = test.start();
+    test.cloud.respond("POST accounts:lookup", {.body = R"({"users":[{"localId":"deniz"}]})"});
+    EXPECT_EQ(failure_of(co_await next->restore()), "InvalidData");
+    test.store->broken = true;
+    EXPECT_EQ(failure_of(co_await next->restore()), "CredentialStorage");
+    test.store->broken = false;
+    test.cloud.tokens.end_sessions(kAda);
+    EXPECT_EQ(co_await next->restore(), std::nullopt);
+    EXPECT_EQ(test.store->token, std::nullopt);
+    EXPECT_EQ(next->epoch(), 0);
+}
+
+TEST(FirebaseAuthSession, RestoresWhomTheVaultRemembers) {
+    play(restore_sessions());
+}
+
+Task<> delete_accounts() {
+    struct Case {
+        int status;
+        std::string body;
+        std::string_view expected;
+    };
+    const Case failures[] = {
+        {403, R"({"error":{"status":"RECENT_SIGN_IN_REQUIRED"}})", "RecentSignInRequired"},
+        {200, R"({"error":{"status":"RECENT_SIGN_IN_REQUIRED"}})", "RecentSignInRequired"},
+        {500, "", "NetworkUnavailable"},
+        {200, "done", "InvalidData"},
+        {200, "{}", "InvalidData"},
+        {200, R"({"result":{"dataDeleted":true,"signInDeleted":true}})", "InvalidData"},
+        {200, R"({"result":{"dataDeleted":false,"signInDeleted":true,"otherApps":[]}})", "InvalidData"},
+        {200, R"({"result":{"dataDeleted":true,"signInDeleted":false,"otherApps":[]}})", "InvalidData"},
+        {200, R"({"result":{"dataDeleted":true,"signInDeleted":true,"otherApps":["Mail"]}})", "InvalidData"},
+        {200, R"({"result":{"dataDeleted":true,"signInDeleted":false,"otherApps":["Mail"," "]}})",
+         "InvalidData"},
+    };
+    TestSession test;
+    co_await test.sign_in();
+    for (const Case& each : failures) {
+        test.cloud.respond("POST deleteAccount", {each.status, each.body});
+        EXPECT_EQ(failure_of(co_await test.session->delete_account("ada")), each.expected) << each.body;
+    }
+    test.cloud.take_log();
+    EXPECT_EQ(failure_of(co_await test.session->delete_account("deniz")), "Unauthorized");
+    EXPECT_THAT(test.cloud.take_log(), IsEmpty());
+    EXPECT_EQ(test.session->user().get(), kAdaUser);
+
+    // It may take minutes.
+    auto held = test.cloud.hold("POST deleteAccount");
+    auto deleting = async::start(test.session->delete_account("ada"));
+    co_await async::sleep(269s);
+    held.release.send({});
+    EXPECT_EQ(co_await deleting, (AccountDeletion{{}, true, true}));
+    EXPECT_EQ(test.session->user().get(), std::nullopt);
+    EXPECT_EQ(test.store->token, std::nullopt);
+
+    const LogCapture log;
+    co_await test.sign_in();
+    test.cloud.respond(
+        "POST deleteAccount",
+        {.body = R"({"result":{"dataDeleted":true,"signInDeleted":false,"otherApps":["Mail"]}})"});
+    test.store->broken = true;
+    EXPECT_EQ(co_await test.session->delete_account("ada"), (AccountDeletion{{"Mail"}, false, false}));
+    EXPECT_EQ(test.session->user().get(), std::nullopt);
+    EXPECT_THAT(log.lines(),
+                ElementsAre("WARN pelisto_cloud::deletion: Could not remove the stored refresh token "
+                            "after deletion error=\"CredentialStorage\""));
+}
+
+TEST(FirebaseAuthSession, DeletesTheAccountAndSignsOut) {
+    play(delete_accounts());
+}
+
+TEST(FirebaseAuthSession, AnAbandonedChangeLeavesItFree) {
+    std::optional<TestSession> test;
+    const auto change = [&] {
+        test.emplace();
+        return [](TestSession& its_test) -> Task<> {
+            co_await its_test.sign_in();
+            co_await its_test.session->delete_account("ada");
+        }(*test);
+    };
+    async::testing::abandon_everywhere(change, [&] { EXPECT_FALSE(test->session->is_changing()); });
+}
+
+}  // namespace
+}  // namespace pelisto::cloud

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "async/task.h"
+#include "cloud/config.h"
+#include "cloud/http.h"
+#include "cloud/tokens.h"
+#include "model/signed_in_user.h"
+
+#include <optional>
+#include <string>
+
+namespace pelisto::cloud {
+
+using model::SignedInUser;
+
+// What a person can show to be signed in.
+enum class Credential : std::uint8_t { GoogleIdToken, GoogleAccessToken, CustomToken };
+
+// Somebody who is signed in.
+struct Session {
+    SignedInUser user;
+    Tokens tokens;
+};
+
+// The service that knows the accounts. It only asks; what becomes of the answers is FirebaseAuthSession's.
+class IdentityService {
+public:
+    // Both have to outlive it.
+    IdentityService(const FirebaseConfig& config, HttpTransport& http) : config_(config), http_(http) {}
+
+    async::Task<CloudResult<Session>> sign_in(Credential kind, std::string credential);
+
+    // The one account that an ID token names. Anybody but the expected user is InvalidData.
+    async::Task<CloudResult<SignedInUser>> look_up(std::string id_token,
+                                                   std::optional<std::string> expected_user);
+
+    struct Refreshed {
+        std::string user_id;
+        Tokens tokens;
+    };
+    // Fails with InvalidRefreshToken where the service refuses the token for good.
+    async::Task<CloudResult<Refreshed>> exchange_refresh(std::string refresh_token);
+
+private:
+    HttpRequest identity_call(std::string_view operation, const json::Value& body) const;
+
+    const FirebaseConfig& config_;
+    HttpTransport& http_;
+};
+
+}  // namespace pelisto::cloud

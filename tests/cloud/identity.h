@@ -1,0 +1,31 @@
+#pragma once
+
+#include "tests/cloud/message.h"
+#include "tests/cloud/tokens.h"
+
+#include <string_view>
+
+namespace pelisto::small_cloud {
+
+// The identity service: makes a session of the cloud from what the provider, or a server of ours, has given
+// to a program, tells whose it is and renews it.
+class Identity {
+public:
+    explicit Identity(Tokens& tokens) : tokens_(tokens) {}
+
+    // The operations "accounts:signInWithIdp", "accounts:signInWithCustomToken", "accounts:lookup" and
+    // "token".
+    Response answer(std::string_view operation, const Request& request);
+
+private:
+    Response sign_in_with_provider(std::string_view body);
+    Response sign_in_with_custom_token(std::string_view body);
+    Response look_up(std::string_view body);
+    Response refresh(std::string_view body);
+
+    json::Value session_of(const Person& person);
+
+    Tokens& tokens_;
+};
+
+}  // namespace pelisto::small_cloud
