@@ -1,0 +1,100 @@
+#include "engine/supervisor.h"
+
+#include "async/select.h"
+#include "base/log.h"
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+
+namespace pelisto::engine {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view kTarget = "pelisto_engine::supervisor";
+constexpr Duration kFirstDelay = 1s;
+constexpr Duration kLongestDelay = 300s;
+constexpr Duration kGoodRun = 60s;  // after which a failure counts as the first one
+
+using Health = FeatureSupervisor::Health;
+
+// A feature leaves the map with its supervision, however that ends, unless it was stopped.
+class RunningFeature {
+public:
+    RunningFeature(std::shared_ptr<async::Watch<Health>> health, std::string name)
+        : health_(std::move(health)),
+          name_(std::move(name)) {}
+    RunningFeature(const RunningFeature&) = delete;
+    RunningFeature& operator=(const RunningFeature&) = delete;
+    ~RunningFeature() {
+        if (!armed_) return;
+        Health remaining = health_->get();
+        if (remaining.erase(name_) > 0) health_->set(std::move(remaining));
+    }
+
+    void keep() { armed_ = false; }
+
+private:
+    std::shared_ptr<async::Watch<Health>> health_;
+    std::string name_;
+    bool armed_ = true;
+};
+
+// So that a fault in the factory is one of the attempt.
+async::Task<EngineResult<void>> attempt(const FeatureSupervisor::Factory& factory) {
+    co_return co_await factory();
+}
+
+async::Task<> run(FeatureSupervisor supervisor, std::shared_ptr<async::Watch<Health>> health,
+                  std::string name, FeatureSupervisor::Factory factory) {
+    RunningFeature running(std::move(health), name);
+    std::uint64_t restarts = 0;
+    Duration delay = kFirstDelay;
+    for (;;) {
+        supervisor.set(name, {.state = FeatureState::Running, .restarts = restarts});
+        const async::Instant start = async::MonoClock::now();
+        const auto outcome = co_await async::guarded(attempt(factory));
+        if (outcome.value && *outcome.value) co_return;
+        if (outcome.error) {
+            log::error(kTarget, "Feature panicked", {{"feature", name}, {"error", outcome.error_text()}});
+        }
+        const EngineError error =
+            outcome.value ? outcome.value->error() : EngineError::LocalSetup("feature panicked");
+
+        if (error.is_permanent()) {
+            log::warn(kTarget, "Feature stopped", {{"feature", name}, {"restarts", restarts}});
+            supervisor.set(name, {.state = FeatureState::Stopped, .error = error, .restarts = restarts});
+            running.keep();
+            co_return;
+        }
+
+        if (async::MonoClock::now() - start >= kGoodRun) delay = kFirstDelay;
+        if (restarts < std::numeric_limits<std::uint64_t>::max()) ++restarts;
+        log::warn(kTarget, "Feature retry scheduled",
+                  {{"feature", name}, {"restarts", restarts}, {"retry_ms", delay / 1ms}});
+        supervisor.set(
+            name,
+            {.state = FeatureState::Restarting, .error = error, .restarts = restarts, .retry_in = delay});
+        co_await async::sleep(delay);
+        delay = std::min(delay * 2, kLongestDelay);
+    }
+}
+
+}  // namespace
+
+void FeatureSupervisor::set(const std::string& name, FeatureHealth health) {
+    Health next = health_->get();
+    next.insert_or_assign(name, std::move(health));
+    health_->set(std::move(next));
+}
+
+void FeatureSupervisor::clear() {
+    health_->set({});
+}
+
+async::Task<> FeatureSupervisor::supervise(std::string name, Factory factory) const {
+    return run(*this, health_, std::move(name), std::move(factory));
+}
+
+}  // namespace pelisto::engine

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "async/task.h"
+#include "async/watch.h"
+#include "base/time.h"
+#include "engine/error.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace pelisto::engine {
+
+enum class FeatureState : std::uint8_t { Running, Restarting, Stopped };
+
+struct FeatureHealth {
+    FeatureState state = FeatureState::Running;
+    std::optional<EngineError> error;  // what the restart or the stop is for
+    std::uint64_t restarts = 0;        // since the feature was first started
+    std::optional<Duration> retry_in;  // while it waits for the next attempt
+
+    bool operator==(const FeatureHealth&) const = default;
+};
+
+// Keeps features alive, and tells how they are. A failure that may pass starts a feature again: after a
+// second, then after twice as long each time, up to five minutes. One that won't pass, or a fault, ends it.
+// Copies are the same supervisor.
+class FeatureSupervisor {
+public:
+    using Health = std::map<std::string, FeatureHealth>;  // by the features' names
+
+    // Those that run, wait for their next attempt or were stopped; not those that have ended well.
+    async::WatchReader<Health> health() const { return health_->subscribe(); }
+    void set(const std::string& name, FeatureHealth health);
+    void clear();
+
+    // Makes one attempt of a feature; called anew for each, so that it gives away only copies.
+    using Factory = std::function<async::Task<EngineResult<void>>()>;
+
+    // Runs until the feature has ended well or for good. Dropping it ends the feature, which then is
+    // forgotten.
+    async::Task<> supervise(std::string name, Factory factory) const;
+
+private:
+    std::shared_ptr<async::Watch<Health>> health_ = std::make_shared<async::Watch<Health>>();
+};
+
+}  // namespace pelisto::engine

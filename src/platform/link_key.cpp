@@ -1,0 +1,81 @@
+#include "platform/link_key.h"
+
+#include "async/blocking.h"
+#include "base/file.h"
+
+#include <algorithm>
+
+#include <openssl/crypto.h>
+
+namespace pelisto::platform {
+namespace {
+
+constexpr std::size_t kLargestFile = 4096;
+
+using KeyResult = Result<Ed25519Seed, ProtectionError>;
+
+std::unexpected<ProtectionError> error(std::string message) {
+    return std::unexpected(ProtectionError(std::move(message)));
+}
+
+// Overwrites a secret at its end, where a core file or another program's memory could still show it.
+class Wipe {
+public:
+    explicit Wipe(std::span<std::uint8_t> secret) : secret_(secret) {}
+    Wipe(const Wipe&) = delete;
+    Wipe& operator=(const Wipe&) = delete;
+    ~Wipe() { OPENSSL_cleanse(secret_.data(), secret_.size()); }
+
+private:
+    std::span<std::uint8_t> secret_;
+};
+
+KeyResult read_key(std::string_view file, SecretKeeper& keeper) {
+    auto plain = unprotect(bytes_of(file), keeper);
+    if (!plain) return failure(plain);
+    const Wipe wipe(*plain);
+    Ed25519Seed key;
+    if (plain->size() != key.size()) return error("invalid DPAPI link key");
+    std::ranges::copy(*plain, key.begin());
+    return key;
+}
+
+KeyResult load_or_create_key(const std::filesystem::path& path, SecretKeeper& keeper,
+                             const RandomSource& random) {
+    const auto file = read_file(path, kLargestFile);
+    if (file) return read_key(*file, keeper);
+    if (file.error() == std::errc::file_too_large) return error("DPAPI link key exceeds limit");
+    if (file.error() != std::errc::no_such_file_or_directory) return error(file.error().message());
+
+    if (const auto made = make_folder(path.parent_path()); !made) return error(made.error().message());
+    auto key = random_bytes<std::tuple_size_v<Ed25519Seed>>(random);
+    if (!key) return error(std::string(key.error().text()));
+    const Wipe wipe(*key);
+    auto bytes = protect(*key, keeper, random);
+    if (!bytes) return failure(bytes);
+    const auto created = create_file(path, text_of(*bytes));
+    if (created) return *key;
+    give_up(*bytes, keeper);
+    if (created.error() != std::errc::file_exists) return error(created.error().message());
+    return load_or_create_key(path, keeper, random);  // another process was first: its key counts
+}
+
+async::Task<KeyResult> on_pool(std::filesystem::path path, std::shared_ptr<SecretKeeper> keeper,
+                               RandomSource random) {
+    co_return co_await async::run_blocking(
+        [path, keeper, random] { return load_or_create_key(path, *keeper, random); });
+}
+
+}  // namespace
+
+LinkKeyStore::LinkKeyStore(const std::filesystem::path& data_folder, std::shared_ptr<SecretKeeper> keeper,
+                           RandomSource random)
+    : path_(data_folder / "link.key"),
+      keeper_(std::move(keeper)),
+      random_(std::move(random)) {}
+
+async::Task<KeyResult> LinkKeyStore::load_or_create() const {
+    return on_pool(path_, keeper_, random_);
+}
+
+}  // namespace pelisto::platform

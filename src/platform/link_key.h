@@ -1,0 +1,29 @@
+#pragma once
+
+#include "async/task.h"
+#include "base/digest.h"
+#include "platform/protection.h"
+
+#include <filesystem>
+#include <memory>
+
+namespace pelisto::platform {
+
+// The long-lived key by which this installation is known to its peers, in a file of the data folder that only
+// the same person on the same machine can read. It is made at the first call and never again: a file that
+// can't be read is an error, since another key would silently be another device.
+class LinkKeyStore {
+public:
+    LinkKeyStore(const std::filesystem::path& data_folder, std::shared_ptr<SecretKeeper> keeper,
+                 RandomSource random = system_random);
+
+    // The same for all who ask, also for two processes that begin at once.
+    async::Task<Result<Ed25519Seed, ProtectionError>> load_or_create() const;
+
+private:
+    std::filesystem::path path_;
+    std::shared_ptr<SecretKeeper> keeper_;
+    RandomSource random_;
+};
+
+}  // namespace pelisto::platform
