@@ -38,17 +38,17 @@ struct Lookup {
 constinit const json::Record Lookup::json_table{
     "Lookup", {field<&Lookup::id_token>("idToken")}, json::refuse_unknown | json::only_object};
 
-Response refused(std::string_view word) {
-    return refusal(Service::Identity, 400, word);
+std::unexpected<Refusal> refusal_of(const json::Error& error) {
+    return refusal(400, "Invalid JSON payload received.", error.text());
 }
 
 }  // namespace
 
-Response Identity::answer(std::string_view operation, const Request& request) {
+Answer Identity::answer(std::string_view operation, const Request& request) {
     struct Operation {
         std::string_view name;
         std::string_view content_type;
-        Response (Identity::*answer)(std::string_view body);
+        Answer (Identity::*answer)(std::string_view body);
     };
     static constexpr std::string_view kJson = "application/json";
     static constexpr std::array<Operation, 4> kOperations{{
@@ -60,20 +60,20 @@ Response Identity::answer(std::string_view operation, const Request& request) {
     for (const Operation& known : kOperations) {
         if (operation != known.name || request.method != "POST") continue;
         if (query_of(request) != Form{{"key", std::string(kApiKey)}}) {
-            return refused("API key not valid. Please pass a valid API key.");
+            return refusal(400, "API key not valid. Please pass a valid API key.");
         }
-        if (request.content_type != known.content_type) return refused("INVALID_CONTENT_TYPE");
+        if (request.content_type != known.content_type) return refusal(400, "INVALID_CONTENT_TYPE");
         return (this->*known.answer)(request.body);
     }
-    return refusal(Service::Identity, 404, "NOT_FOUND");
+    return refusal(404, "NOT_FOUND");
 }
 
-Response Identity::sign_in_with_provider(std::string_view body) {
+Answer Identity::sign_in_with_provider(std::string_view body) {
     const auto request = json::read_text<ProviderSignIn>(body);
-    if (!request) return refused("Invalid JSON payload received. " + request.error().text());
+    if (!request) return refusal_of(request.error());
     const Form credential = read_form(request->post_body);
     if (!credential.contains("providerId") || credential.at("providerId") != "google.com") {
-        return refused("INVALID_PROVIDER_ID");
+        return refusal(400, "INVALID_PROVIDER_ID");
     }
     const Person* person = nullptr;
     if (credential.contains("id_token")) {
@@ -82,7 +82,7 @@ Response Identity::sign_in_with_provider(std::string_view body) {
         person = tokens_.find(Use::ProviderAccess, credential.at("access_token"));
     }
     if (!person)
-        return refused("INVALID_IDP_RESPONSE : The supplied credential is malformed or has expired.");
+        return refusal(400, "INVALID_IDP_RESPONSE", "The supplied credential is malformed or has expired.");
     json::Value answer = request->return_secure_token ? session_of(*person) : json::Value();
     answer["kind"] = "identitytoolkit#VerifyAssertionResponse";
     answer["providerId"] = "google.com";
@@ -90,18 +90,18 @@ Response Identity::sign_in_with_provider(std::string_view body) {
     answer["email"] = person->email;
     answer["emailVerified"] = true;
     answer["displayName"] = person->name;
-    return json_response(answer);
+    return answer;
 }
 
-Response Identity::sign_in_with_custom_token(std::string_view body) {
+Answer Identity::sign_in_with_custom_token(std::string_view body) {
     const auto request = json::read_text<CustomSignIn>(body);
-    if (!request) return refused("Invalid JSON payload received. " + request.error().text());
+    if (!request) return refusal_of(request.error());
     const Person* person = tokens_.find(Use::Custom, request->token);
-    if (!person) return refused("INVALID_CUSTOM_TOKEN");
+    if (!person) return refusal(400, "INVALID_CUSTOM_TOKEN");
     json::Value answer = request->return_secure_token ? session_of(*person) : json::Value();
     answer["kind"] = "identitytoolkit#VerifyCustomTokenResponse";
     answer["isNewUser"] = false;
-    return json_response(answer);
+    return answer;
 }
 
 json::Value Identity::session_of(const Person& person) {
@@ -112,11 +112,11 @@ json::Value Identity::session_of(const Person& person) {
     return session;
 }
 
-Response Identity::look_up(std::string_view body) {
+Answer Identity::look_up(std::string_view body) {
     const auto request = json::read_text<Lookup>(body);
-    if (!request) return refused("Invalid JSON payload received. " + request.error().text());
+    if (!request) return refusal_of(request.error());
     const Person* person = tokens_.find(Use::Id, request->id_token);
-    if (!person) return refused("INVALID_ID_TOKEN");
+    if (!person) return refusal(400, "INVALID_ID_TOKEN");
     json::Value user;
     user["localId"] = person->user_id;
     user["email"] = person->email;
@@ -125,18 +125,18 @@ Response Identity::look_up(std::string_view body) {
     json::Value answer;
     answer["kind"] = "identitytoolkit#GetAccountInfoResponse";
     answer["users"] = json::Value::Array{user};
-    return json_response(answer);
+    return answer;
 }
 
 // The old refresh token stays good: a program that never got the answer asks again with it.
-Response Identity::refresh(std::string_view body) {
+Answer Identity::refresh(std::string_view body) {
     const Form form = read_form(body);
     if (!form.contains("grant_type") || form.at("grant_type") != "refresh_token") {
-        return refused("INVALID_GRANT_TYPE");
+        return refusal(400, "INVALID_GRANT_TYPE");
     }
-    if (!form.contains("refresh_token")) return refused("MISSING_REFRESH_TOKEN");
+    if (!form.contains("refresh_token")) return refusal(400, "MISSING_REFRESH_TOKEN");
     const Person* person = tokens_.find(Use::Refresh, form.at("refresh_token"));
-    if (!person) return refused("INVALID_REFRESH_TOKEN");
+    if (!person) return refusal(400, "INVALID_REFRESH_TOKEN");
     const std::string id_token = tokens_.issue(Use::Id, *person);
     json::Value answer;
     answer["id_token"] = id_token;
@@ -146,7 +146,7 @@ Response Identity::refresh(std::string_view body) {
     answer["token_type"] = "Bearer";
     answer["user_id"] = person->user_id;
     answer["project_id"] = "1";
-    return json_response(answer);
+    return answer;
 }
 
 }  // namespace pelisto::small_cloud

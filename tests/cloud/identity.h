@@ -15,13 +15,13 @@ public:
 
     // The operations "accounts:signInWithIdp", "accounts:signInWithCustomToken", "accounts:lookup" and
     // "token".
-    Response answer(std::string_view operation, const Request& request);
+    Answer answer(std::string_view operation, const Request& request);
 
 private:
-    Response sign_in_with_provider(std::string_view body);
-    Response sign_in_with_custom_token(std::string_view body);
-    Response look_up(std::string_view body);
-    Response refresh(std::string_view body);
+    Answer sign_in_with_provider(std::string_view body);
+    Answer sign_in_with_custom_token(std::string_view body);
+    Answer look_up(std::string_view body);
+    Answer refresh(std::string_view body);
 
     json::Value session_of(const Person& person);
 

@@ -23,25 +23,23 @@ std::string decode(std::string_view text, bool plus_is_space) {
 
 }  // namespace
 
-Response json_response(const json::Value& body, int status) {
-    return {status, json::write_text(body).value()};
-}
-
-Response refusal(Service service, int status, std::string_view word) {
+Response response_of(Service service, const Answer& answer) {
+    if (answer) return {200, json::write_text(*answer).value()};
+    const Refusal& refusal = answer.error();
     json::Value body;
     json::Value& error = body["error"];
     if (service == Service::Provider) {
-        error = word;
-        return json_response(body, status);
-    }
-    error["code"] = status;
-    if (service == Service::Identity) {
-        error["message"] = word;
+        error = refusal.word;
+    } else if (service == Service::Identity) {
+        error["code"] = refusal.status;
+        error["message"] = refusal.text.empty() ? refusal.word : refusal.word + " : " + refusal.text;
     } else {
-        error["message"] = "The small cloud refuses this request.";
-        error["status"] = word;
+        error["code"] = refusal.status;
+        error["message"] = refusal.text;
+        error["status"] = refusal.word;
     }
-    return json_response(body, status);
+    if (service == Service::DocumentStreams) body = json::Value::Array{body};
+    return {refusal.status, json::write_text(body).value()};
 }
 
 Form read_form(std::string_view text) {

@@ -12,6 +12,10 @@ namespace pelisto::small_cloud {
 
 // Names and values of a query, or of a body in the same form.
 using Form = std::map<std::string, std::string>;
+Form read_form(std::string_view text);
+
+// As a value in a query, which then may stand in a page too.
+std::string encode_value(std::string_view text);
 
 struct Request {
     std::string method = "GET";
@@ -31,15 +35,20 @@ struct Response {
     std::string content_type = "application/json";
 };
 
-Response json_response(const json::Value& body, int status = 200);
+// Why a service does not do what it was asked: a word that programs go by, and perhaps a text for people.
+struct Refusal {
+    int status = 400;
+    std::string word;
+    std::string text;
+};
+using Answer = Result<json::Value, Refusal>;
+inline std::unexpected<Refusal> refusal(int status, std::string_view word, std::string text = {}) {
+    return std::unexpected(Refusal{status, std::string(word), std::move(text)});
+}
 
-// Each service writes its failures in a form of its own; the word is what tells a program which one it is.
-enum class Service : std::uint8_t { Provider, Identity, Functions, Documents };
-Response refusal(Service service, int status, std::string_view word);
-
-Form read_form(std::string_view text);
-
-// As a value in a query, which then may stand in a page too.
-std::string encode_value(std::string_view text);
+// Each service has a form of its own for refusals. That of DocumentStreams is for those operations of the
+// document store that answer with a list.
+enum class Service : std::uint8_t { Provider, Identity, Functions, Documents, DocumentStreams };
+Response response_of(Service service, const Answer& answer);
 
 }  // namespace pelisto::small_cloud

@@ -65,21 +65,21 @@ std::string Provider::link(const Person& person, const Form& query) {
            "&amp;code=" + encode_value(code) + "\">" + std::string(person.name) + "</a>\n";
 }
 
-Response Provider::exchange_code(const Form& body) {
+Answer Provider::exchange_code(const Form& body) {
     if (value(body, "client_id") != kClientId || value(body, "client_secret") != kClientSecret) {
-        return refusal(Service::Provider, 401, "invalid_client");
+        return refusal(401, "invalid_client");
     }
     if (value(body, "grant_type") != "authorization_code") {
-        return refusal(Service::Provider, 400, "unsupported_grant_type");
+        return refusal(400, "unsupported_grant_type");
     }
     const auto entry = grants_.find(std::string(value(body, "code")));
-    if (entry == grants_.end()) return refusal(Service::Provider, 400, "invalid_grant");
+    if (entry == grants_.end()) return refusal(400, "invalid_grant");
     const Grant grant = std::move(entry->second);
     grants_.erase(entry);  // a code serves once
     const std::string challenge = to_base64url(sha256(bytes_of(value(body, "code_verifier"))));
     if (value(body, "redirect_uri") != value(grant.query, "redirect_uri") ||
         challenge != value(grant.query, "code_challenge")) {
-        return refusal(Service::Provider, 400, "invalid_grant");
+        return refusal(400, "invalid_grant");
     }
 
     json::Value answer;
@@ -91,7 +91,7 @@ Response Provider::exchange_code(const Form& body) {
     answer["scope"] = value(grant.query, "scope");
     answer["token_type"] = "Bearer";
     answer["id_token"] = id_token(*grant.person, value(grant.query, "nonce"));
-    return json_response(answer);
+    return answer;
 }
 
 std::string Provider::id_token(const Person& person, std::string_view nonce) {

@@ -16,7 +16,7 @@ public:
     explicit Provider(Tokens& tokens) : tokens_(tokens) {}
 
     Response sign_in_page(const Form& query);
-    Response exchange_code(const Form& body);
+    Answer exchange_code(const Form& body);
 
     // What a program gets after the browser, for tests that begin there.
     std::string id_token(const Person& person, std::string_view nonce = {});

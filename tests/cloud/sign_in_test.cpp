@@ -126,9 +126,11 @@ async::Task<> keep_and_end_a_session() {
     const auto refused = co_await cloud.ask(deletion);
     EXPECT_EQ(refused->status, 401);
     EXPECT_THAT(refused->body, HasSubstr(R"("status":"UNAUTHENTICATED")"));
+    cloud.documents.put("apps/pelisto/users/deniz/devices/a", "{}");
     deletion.authorization = "Bearer " + member(*renewed, "id_token");
     const auto deleted = co_await cloud.ask(deletion);
     EXPECT_EQ(seen(deleted), R"(200 {"result":{"dataDeleted":true,"signInDeleted":true,"otherApps":[]}})");
+    EXPECT_EQ(cloud.documents.fields("apps/pelisto/users/deniz/devices/a"), "");
     const auto gone = co_await cloud.ask(refresh(member(*renewed, "refresh_token")));
     EXPECT_EQ(seen(gone), error(400, R"({"code":400,"message":"INVALID_REFRESH_TOKEN"})"));
 }

@@ -15,11 +15,12 @@ struct Place {
     std::string_view path;
     Service service;
 };
-constexpr std::array<Place, 4> kPlaces{{
+constexpr std::array<Place, 5> kPlaces{{
     {"/provider/", Service::Provider},
     {"/identitytoolkit.googleapis.com/v1/", Service::Identity},
     {"/securetoken.googleapis.com/v1/", Service::Identity},
     {"/small-cloud/europe-west3/", Service::Functions},
+    {"/v1/projects/small-cloud/databases/(default)/", Service::Documents},
 }};
 
 }  // namespace
@@ -36,9 +37,10 @@ async::Task<std::optional<Response>> SmallCloud::ask(Request request) {
     log_.push_back(request);
     if (!known) co_return Response{404, "There is no such service.", "text/plain"};
 
+    const bool streams = operation.ends_with(":batchGet") || operation.ends_with(":runQuery");
+    const Service service = streams ? Service::DocumentStreams : place->service;
     Script script = next_script(request.name);
-    Response response =
-        script.instead ? script.instead(place->service) : carry_out(place->service, operation, request);
+    Response response = script.instead ? script.instead(service) : carry_out(service, operation, request);
     if (script.held) {
         script.held->first.send({});
         co_await script.held->second;
@@ -49,25 +51,28 @@ async::Task<std::optional<Response>> SmallCloud::ask(Request request) {
 
 Response SmallCloud::carry_out(Service service, std::string_view operation, const Request& request) {
     if (request.name == "GET sign-in") return provider.sign_in_page(query_of(request));
-    if (request.name == "POST code") return provider.exchange_code(read_form(request.body));
-    if (request.name == "POST deleteAccount") return delete_account(request);
-    if (service == Service::Identity) return identity.answer(operation, request);
-    return refusal(service, 404, "NOT_FOUND");
+    if (request.name == "POST code")
+        return response_of(service, provider.exchange_code(read_form(request.body)));
+    if (request.name == "POST deleteAccount") return response_of(service, delete_account(request));
+    if (service == Service::Identity) return response_of(service, identity.answer(operation, request));
+    if (service == Service::Functions) return response_of(service, refusal(404, "NOT_FOUND"));
+    return response_of(service, documents.answer(operation, request));
 }
 
-Response SmallCloud::delete_account(const Request& request) {
+Answer SmallCloud::delete_account(const Request& request) {
     const Person* person = tokens.bearer(request.authorization);
-    if (!person) return refusal(Service::Functions, 401, "UNAUTHENTICATED");
+    if (!person) return refusal(401, "UNAUTHENTICATED");
     if (request.content_type != "application/json" || request.body != R"({"data":{}})") {
-        return refusal(Service::Functions, 400, "INVALID_ARGUMENT");
+        return refusal(400, "INVALID_ARGUMENT");
     }
+    documents.remove_all(*person);
     tokens.end_sessions(*person);
     json::Value answer;
     json::Value& result = answer["result"];
     result["dataDeleted"] = true;
     result["signInDeleted"] = true;
     result["otherApps"] = json::Value::Array();
-    return json_response(answer);
+    return answer;
 }
 
 // ---- Scripts and log ----
@@ -79,8 +84,9 @@ void SmallCloud::respond(std::string name, Response response) {
 
 void SmallCloud::refuse(std::string name, int status, std::string word, int times) {
     for (; times > 0; --times) {
-        scripts_.push_back(
-            {.name = name, .instead = [=](Service service) { return refusal(service, status, word); }});
+        scripts_.push_back({.name = name, .instead = [=](Service service) {
+                                return response_of(service, refusal(status, word));
+                            }});
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/async.h"
+#include "tests/cloud/documents.h"
 #include "tests/cloud/identity.h"
 #include "tests/cloud/message.h"
 #include "tests/cloud/provider.h"
@@ -14,9 +15,10 @@
 #include <utility>
 #include <vector>
 
-// A small cloud in memory, which speaks as the real services do: the provider's sign-in page and the identity
-// service. A test asks it directly (ask) or through a socket (http.h), tells it what is to go wrong, and
-// reads in its log what the program under test has asked for.
+// A small cloud in memory, which speaks as the real services do: the provider's sign-in page, the identity
+// service, the function that deletes an account, and the document store. A test asks it directly (ask) or
+// through a socket (http.h), tells it what is to go wrong, and reads in its log what the program under test
+// has asked for.
 //
 // Log and scripts name a request by its method and by what it asks of its service:
 //
@@ -25,6 +27,9 @@
 //     POST accounts:signInWithIdp    also signInWithCustomToken and lookup
 //     POST token                     new tokens for a refresh token
 //     POST deleteAccount
+//     GET documents/apps/pelisto/users/ada/devices        a collection, or a document by its id behind it
+//     POST documents/apps/pelisto/users/ada:runQuery
+//     POST documents:commit                               also batchGet, beginTransaction and rollback
 namespace pelisto::small_cloud {
 
 // An answer that is held back until this is dropped.
@@ -55,6 +60,7 @@ public:
     Tokens tokens;
     Provider provider{tokens};
     Identity identity{tokens};
+    Documents documents{tokens};
 
 private:
     struct Script {
@@ -66,7 +72,7 @@ private:
 
     Script next_script(std::string_view name);
     Response carry_out(Service service, std::string_view operation, const Request& request);
-    Response delete_account(const Request& request);
+    Answer delete_account(const Request& request);
 
     std::vector<Script> scripts_;
     std::deque<Request> log_;
