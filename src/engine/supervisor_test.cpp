@@ -56,7 +56,7 @@ Task<> supervise(const FeatureSupervisor& supervisor, Script& script) {
 class SupervisorTest : public ::testing::Test {
 protected:
     void run(std::vector<Attempt> attempts) {
-        script_ = {std::move(attempts)};
+        script_ = Script{.attempts = std::move(attempts)};
         loop_.run(supervise(supervisor_, script_));
     }
     const FeatureSupervisor::Health& health() const { return reader_.get(); }
@@ -130,7 +130,8 @@ TEST(Supervisor, ForgetsAFeatureThatIsDropped) {
     Script script;
     const int turns = async::testing::abandon_everywhere(
         [&] {
-            script = {{{1s, std::unexpected(kPassing)}, {1s, std::unexpected(kPassing)}, {1s, {}}}};
+            script = Script{
+                .attempts = {{1s, std::unexpected(kPassing)}, {1s, std::unexpected(kPassing)}, {1s, {}}}};
             return supervise(supervisor, script);
         },
         [&] {
