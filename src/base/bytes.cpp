@@ -7,11 +7,12 @@ namespace {
 
 constexpr std::string_view kBase64Url = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
-constexpr std::array<std::int8_t, 256> kBase64UrlValues = [] {
-    std::array<std::int8_t, 256> values{};
-    values.fill(-1);
+constexpr std::uint8_t kNoValue = 64;
+constexpr std::array<std::uint8_t, 256> kBase64UrlValues = [] {
+    std::array<std::uint8_t, 256> values{};
+    values.fill(kNoValue);
     for (std::size_t i = 0; i < kBase64Url.size(); ++i) {
-        values[static_cast<std::uint8_t>(kBase64Url[i])] = static_cast<std::int8_t>(i);
+        values[static_cast<std::uint8_t>(kBase64Url[i])] = static_cast<std::uint8_t>(i);
     }
     return values;
 }();
@@ -68,9 +69,9 @@ std::optional<Bytes> from_base64url(std::string_view text) {
     std::uint32_t pending = 0;
     int bits = 0;
     for (const char character : text) {
-        const int value = kBase64UrlValues[static_cast<std::uint8_t>(character)];
-        if (value < 0) return std::nullopt;
-        pending = pending << 6 | static_cast<std::uint32_t>(value);
+        const std::uint8_t value = kBase64UrlValues[static_cast<std::uint8_t>(character)];
+        if (value == kNoValue) return std::nullopt;
+        pending = pending << 6 | value;
         bits += 6;
         if (bits >= 8) {
             bits -= 8;

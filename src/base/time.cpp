@@ -93,18 +93,18 @@ Result<Timestamp, InvalidTimestamp> Timestamp::parse(std::string_view text) {
     in.one_of("-");
     const std::int32_t day = in.number(2, 31);
     in.one_of("Tt ");
-    const std::int32_t hour = in.number(2, 23);
+    const std::int64_t hour = in.number(2, 23);
     in.one_of(":");
-    const std::int32_t minute = in.number(2, 59);
+    const std::int64_t minute = in.number(2, 59);
     in.one_of(":");
     const std::int32_t second = in.number(2, 60);
     const std::int32_t nanoseconds = in.fraction();
     const char zone = in.one_of("Zz+-");
     std::int64_t offset = 0;
     if (zone == '+' || zone == '-') {
-        offset = in.number(2, 23) * 3600;
+        offset = std::int64_t{in.number(2, 23)} * 3600;
         in.one_of(":");
-        offset += in.number(2, 59) * 60;
+        offset += std::int64_t{in.number(2, 59)} * 60;
         if (zone == '-') offset = -offset;
     }
     if (!in.at_end()) return invalid;
