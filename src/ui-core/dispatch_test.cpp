@@ -205,7 +205,10 @@ TEST(Dispatch, AsksBeforeARunningEdgeCrossingEnds) {
                 testing::ElementsAre(model::Unplace{home.desk}));
     EXPECT_EQ(home.state.pending_confirm, std::nullopt);
 
-    home.accept(intent::Unplace{home.laptop});
+    // So does dropping it beside the map.
+    home.accept(intent::StartDrag{home.laptop});
+    EXPECT_EQ(home.accept(intent::Drop{-100, -100}), std::nullopt);
+    EXPECT_EQ(home.state.pending_confirm, home.laptop);
     home.accept(intent::CancelDrag{});
     EXPECT_EQ(home.state.pending_confirm, std::nullopt);
     EXPECT_FALSE(changes(home.accept(intent::Unplace{home.phone})).empty());
