@@ -32,8 +32,8 @@ struct Desk {
     bool edges_enabled = true;
 
     // Made by inputs().
-    mutable model::DeviceArrangement shown = {};
-    mutable DeviceIndex index = {};
+    mutable model::DeviceArrangement shown;
+    mutable DeviceIndex index;
 
     // Good until the next call.
     EdgeInputs inputs() const {

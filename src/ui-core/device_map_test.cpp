@@ -19,9 +19,9 @@ using enum model::FormFactor;
 // Devices "1", "2" and so on; accessories "a", "b" and so on.
 struct Scene {
     std::vector<model::FormFactor> devices;
-    std::map<int, Cell> cells = {};
-    std::vector<int> reporters = {};  // of the accessories
-    std::vector<model::FleetLink> links = {};
+    std::map<int, Cell> cells;
+    std::vector<int> reporters;  // of the accessories
+    std::vector<model::FleetLink> links;
     std::int64_t available_px = 0;
     bool dragging = false;
 

@@ -105,6 +105,7 @@ TEST(DropPreview, JudgesTheSidesThatWouldTouch) {
         "Bırakınca: Dizüstü, Masa cihazının sağında; imleç Masa cihazının sağ kenarından Dizüstü cihazına "
         "geçer · Dizüstü, Tablet cihazının solunda; Sağ kenar → Tablet: desteklenmiyor");
     std::vector<SideStatus> statuses;
+    statuses.reserve(preview.would_sides.size());
     for (const SideBadge& side : preview.would_sides) statuses.push_back(side.status);
     using enum SideStatus;
     EXPECT_EQ(statuses, (std::vector{Unsupported, Connecting, Unsupported, Unsupported}));

@@ -12,6 +12,7 @@ using std::chrono::milliseconds;
 
 std::vector<std::string> names(const auto& views) {
     std::vector<std::string> names;
+    names.reserve(views.size());
     for (const auto& view : views) names.push_back(view.name);
     return names;
 }
