@@ -68,5 +68,24 @@ BENCHMARK(view_of_the_interface)
     ->Args({500, 1000, 32})
     ->Unit(benchmark::kMillisecond);
 
+// The daemon asks for each device which actions it may offer, on every change of the fleet.
+void actions_toward_all_devices(benchmark::State& state) {
+    const FleetSnapshot fleet =
+        fleet_of(static_cast<int>(state.range(0)), static_cast<int>(state.range(1)), 0);
+    const HostSnapshot host{.routes = {DeviceAction::Ring}};
+    const UiState ui = UiState::with_profile(ReleaseProfile::Full, {});
+    for (auto _ : state) {
+        for (const model::DeviceRecord& device : fleet.devices) {
+            const intent::Activate ring{device.id, DeviceAction::Ring};
+            benchmark::DoNotOptimize(ui.dispatch(ring, fleet, host, model::device_id(0), kNow));
+        }
+    }
+}
+BENCHMARK(actions_toward_all_devices)
+    ->ArgNames({"devices", "accessories"})
+    ->Args({50, 100})
+    ->Args({500, 1000})
+    ->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace pelisto::ui_core

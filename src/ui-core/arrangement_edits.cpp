@@ -23,13 +23,12 @@ bool placeable(const model::DeviceRecord& device) {
 }
 
 // Whom the first device of an arrangement is put next to: the local device if possible.
-std::optional<DeviceId> first_partner(const Pairs& pairs, const DeviceId& local, const DeviceId& device) {
+std::optional<DeviceId> first_partner(const EdgeInputs& inputs, const DeviceId& device) {
     const auto fits = [&](const auto& entry) { return entry.first != device && placeable(*entry.second); };
-    const auto& devices = pairs.devices();
-    const auto self = devices.find(local);
-    if (self != devices.end() && fits(*self)) return local;
-    const auto other = std::ranges::find_if(devices, fits);
-    if (other == devices.end()) return std::nullopt;
+    const auto self = inputs.devices.find(inputs.local);
+    if (self != inputs.devices.end() && fits(*self)) return inputs.local;
+    const auto other = std::ranges::find_if(inputs.devices, fits);
+    if (other == inputs.devices.end()) return std::nullopt;
     return other->first;
 }
 
@@ -39,16 +38,14 @@ constinit const json::Record UnplaceConfirm::json_table{
     "UnplaceConfirm", {field<&UnplaceConfirm::device>("device"), field<&UnplaceConfirm::text_tr>("text_tr")}};
 
 std::optional<ArrangementOps> nudge_ops(const EdgeInputs& inputs, const DeviceId& device, ScreenEdge toward) {
-    const Pairs pairs(inputs);
-    const DeviceArrangement& current = pairs.arrangement();
-
+    const DeviceArrangement& current = inputs.arrangement;
     std::optional<Cell> target = current.cell_of(device);
     if (target) {
         target = target->step(toward);
     } else if (!current.tiles.empty()) {
         target = current.cell_of(inputs.local).value_or(current.tiles.begin()->second);
         while (target && current.at(*target)) target = target->step(toward);
-    } else if (const auto partner = first_partner(pairs, inputs.local, device)) {
+    } else if (const auto partner = first_partner(inputs, device)) {
         return ArrangementOps{Place{*partner, Cell()}, Place{device, *Cell().step(toward)}};
     } else {
         target = Cell();

@@ -31,8 +31,15 @@ struct Desk {
     EdgeRuntimes runtime = {{model::ScreenEdge::Right, edge_runtime::Active()}};
     bool edges_enabled = true;
 
+    // Made by inputs().
+    mutable model::DeviceArrangement shown;
+    mutable DeviceIndex index;
+
+    // Good until the next call.
     EdgeInputs inputs() const {
-        return {arrangement, devices, local, capabilities, online, runtime, edges_enabled};
+        shown = view_arrangement(arrangement, devices);
+        index = index_devices(devices);
+        return {shown, index, local, capabilities, online, runtime, edges_enabled};
     }
 
     static model::DeviceRecord device(const model::DeviceId& id, std::string name,

@@ -24,11 +24,11 @@ enum class ShownFor : std::uint8_t { Any, Handheld, AndroidHandheld, Watch };
 struct ActionSpec {
     DeviceAction action;
     SyncFeatureModule module;
+    ShownFor shown_for = ShownFor::Any;
+    bool works_offline = false;
     const char* title;
     const char* local_subtitle = nullptr;  // none: the action makes no sense on the device itself
     const char* peer_subtitle;
-    ShownFor shown_for = ShownFor::Any;
-    bool works_offline = false;
     std::initializer_list<model::KnownCapability> capabilities;  // any one will do; none are needed if empty
 };
 
@@ -50,10 +50,10 @@ constexpr ActionSpec kCatalogue[] = {
      .capabilities = {"files.receive", "file.transfer.v1"}},
     {.action = DeviceAction::Clipboard,
      .module = SyncFeatureModule::EverydaySharing,
+     .works_offline = true,
      .title = "Pano ortaklığı",
      .local_subtitle = "Kopyaladığınız metin diğer cihazlarınızla eşitlenir",
      .peer_subtitle = "Kopyaladığınız metin bu cihazla eşitlenir",
-     .works_offline = true,
      .capabilities = {"clipboard.send", "clipboard.receive", "clipboard.sync.v1"}},
     {.action = DeviceAction::Ring,
      .module = SyncFeatureModule::EverydaySharing,
@@ -62,16 +62,16 @@ constexpr ActionSpec kCatalogue[] = {
      .capabilities = {"find.ring", "find.device.v1"}},
     {.action = DeviceAction::CallsAndMessages,
      .module = SyncFeatureModule::Communication,
+     .shown_for = ShownFor::Handheld,
      .title = "Arama, SMS ve bildirimler",
      .local_subtitle = "Bu cihazın çağrı ve mesajları diğer cihazlarınızda görünür",
-     .peer_subtitle = "Gelen çağrıyı ve mesajları diğer cihazlarınızda görün",
-     .shown_for = ShownFor::Handheld},
+     .peer_subtitle = "Gelen çağrıyı ve mesajları diğer cihazlarınızda görün"},
     {.action = DeviceAction::NotificationsAndCodes,
      .module = SyncFeatureModule::Communication,
+     .works_offline = true,
      .title = "Bildirim ve kod aktarımı",
      .local_subtitle = "Bu cihaza gelen doğrulama kodları diğer cihazlarınıza da gider",
      .peer_subtitle = "Doğrulama kodları güvenle bu cihaza da gelir",
-     .works_offline = true,
      .capabilities = {"wake.push", "settings.sync.v1", "notifications.source", "notifications.sink",
                       "otp.source"}},
     {.action = DeviceAction::BrowseFolders,
@@ -102,16 +102,16 @@ constexpr ActionSpec kCatalogue[] = {
      .capabilities = {"terminal.host.v1"}},
     {.action = DeviceAction::ProximityUnlock,
      .module = SyncFeatureModule::ProximityHid,
-     .title = "Yakındayken kilidi aç",
-     .peer_subtitle = "Saat yanınızdayken bu bilgisayarın kilidi açılır",
      .shown_for = ShownFor::Watch,
-     .works_offline = true},
+     .works_offline = true,
+     .title = "Yakındayken kilidi aç",
+     .peer_subtitle = "Saat yanınızdayken bu bilgisayarın kilidi açılır"},
     {.action = DeviceAction::BluetoothHid,
      .module = SyncFeatureModule::ProximityHid,
-     .title = "Klavye ve fare olarak bağlan",
-     .peer_subtitle = "Bu bilgisayar cihaza Bluetooth klavye ve fare olur",
      .shown_for = ShownFor::Handheld,
-     .works_offline = true},
+     .works_offline = true,
+     .title = "Klavye ve fare olarak bağlan",
+     .peer_subtitle = "Bu bilgisayar cihaza Bluetooth klavye ve fare olur"},
     {.action = DeviceAction::EdgeSwitch,
      .module = SyncFeatureModule::AdvancedTools,
      .title = "Ekran kenarı geçişi",
@@ -119,11 +119,11 @@ constexpr ActionSpec kCatalogue[] = {
      .capabilities = {"input.edge.v1"}},
     {.action = DeviceAction::WirelessDebugging,
      .module = SyncFeatureModule::AdvancedTools,
+     .shown_for = ShownFor::AndroidHandheld,
+     .works_offline = true,
      .title = "Kablosuz hata ayıklama",
      .local_subtitle = "Bu telefonu bilgisayardan kablosuz kullanıma açın",
-     .peer_subtitle = "Uygulamalarını ve ekranını bilgisayardan açın",
-     .shown_for = ShownFor::AndroidHandheld,
-     .works_offline = true},
+     .peer_subtitle = "Uygulamalarını ve ekranını bilgisayardan açın"},
 };
 static_assert(std::ranges::is_sorted(kCatalogue, std::ranges::less_equal(), &ActionSpec::action) &&
               std::size(kCatalogue) == json_names(DeviceAction()).size());

@@ -5,6 +5,7 @@
 #include "ui-core/topology_layout.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 #include <variant>
 
@@ -17,10 +18,9 @@ using model::GraphNodeId;
 namespace {
 
 bool may_be_dragged(const GraphNodeId& node, const MapInputs& inputs) {
-    const auto* device = std::get_if<DeviceId>(&node);
-    if (!inputs.editable || !device) return false;
-    const auto form_factor = inputs.form_factors.find(*device);
-    return form_factor != inputs.form_factors.end() && form_factor->second != model::FormFactor::Watch;
+    const auto* id = std::get_if<DeviceId>(&node);
+    const model::DeviceRecord* device = id ? find_device(inputs.devices, *id) : nullptr;
+    return inputs.editable && device && device->fields.form_factor != model::FormFactor::Watch;
 }
 
 // All nodes with what does not depend on the layout: devices first, accessories as satellites of the devices

@@ -6,12 +6,12 @@
 #include "ui-core/arrangement_status.h"
 #include "ui-core/coming_soon.h"
 #include "ui-core/device_icon.h"
+#include "ui-core/device_index.h"
 #include "ui-core/drop_preview.h"
 #include "ui-core/edge_crossing.h"
 #include "ui-core/grid_geometry.h"
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -80,10 +80,10 @@ struct MapInputs {
     std::int64_t available_px = 0;  // width; the map grows beyond it if it has to
     std::int64_t node_px = 0;
     std::int64_t gap_px = 0;
-    const std::map<model::DeviceId, model::FormFactor>& form_factors;
-    const model::DeviceArrangement& placement;  // from view_arrangement
-    bool dragging = false;                      // adds a spare cell on every side of the grid
-    bool editable = false;                      // whether devices may be dragged
+    const DeviceIndex& devices;
+    const model::DeviceArrangement& arrangement;  // from view_arrangement
+    bool dragging = false;                        // adds a spare cell on every side of the grid
+    bool editable = false;                        // whether devices may be dragged
 };
 
 struct ManagerView {

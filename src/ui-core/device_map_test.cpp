@@ -19,19 +19,18 @@ using enum model::FormFactor;
 // Devices "1", "2" and so on; accessories "a", "b" and so on.
 struct Scene {
     std::vector<model::FormFactor> devices;
-    std::map<int, Cell> cells = {};
-    std::vector<int> reporters = {};  // of the accessories
-    std::vector<model::FleetLink> links = {};
+    std::map<int, Cell> cells;
+    std::vector<int> reporters;  // of the accessories
+    std::vector<model::FleetLink> links;
     std::int64_t available_px = 0;
     bool dragging = false;
 
     ManagerView map() const {
         std::vector<model::DeviceRecord> records;
-        std::map<model::DeviceId, model::FormFactor> form_factors;
         for (const model::FormFactor form_factor : devices) {
             const int number = static_cast<int>(records.size()) + 1;
-            records.push_back({device_id(number), {.name = std::to_string(number)}});
-            form_factors[device_id(number)] = form_factor;
+            records.push_back(
+                {device_id(number), {.name = std::to_string(number), .form_factor = form_factor}});
         }
         std::vector<model::BatterySource> accessories;
         for (const int reporter : reporters) {
@@ -41,15 +40,15 @@ struct Scene {
                                     .kind = model::SourceKind::Accessory,
                                     .name = std::string(1, static_cast<char>('a' + number))}});
         }
-        model::DeviceArrangement placement;
-        for (const auto& [number, cell] : cells) placement.tiles[device_id(number)] = cell;
+        model::DeviceArrangement arrangement;
+        for (const auto& [number, cell] : cells) arrangement.tiles[device_id(number)] = cell;
         const auto graph = model::FleetGraph::build(records, accessories, {}, links, {});
         return ManagerView::map(*graph, &graph->nodes.front(),
                                 {.available_px = available_px,
                                  .node_px = 60,
                                  .gap_px = 20,
-                                 .form_factors = form_factors,
-                                 .placement = placement,
+                                 .devices = index_devices(records),
+                                 .arrangement = arrangement,
                                  .dragging = dragging,
                                  .editable = true});
     }

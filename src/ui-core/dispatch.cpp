@@ -111,7 +111,7 @@ public:
     }
 
     Answer operator()(const intent::Activate& asked) {
-        const model::DeviceRecord* device = at_.fleet().device(asked.device);
+        const model::DeviceRecord* device = at_.device(asked.device);
         if (!device || !state_.preferences.modules.contains(module_of(asked.action))) return refusal();
         const auto offered =
             device_actions(*device, at_.local(), at_.now(), at_.host().routes, state_.preferences.toggles);
@@ -136,7 +136,7 @@ public:
     }
 
     Answer operator()(const intent::SetPeerTrust& asked) {
-        if (asked.device == at_.local() || !at_.fleet().device(asked.device)) return refusal();
+        if (asked.device == at_.local() || !at_.device(asked.device)) return refusal();
         const auto trust = at_.host().peer_trust.find(asked.device);
         if (trust == at_.host().peer_trust.end() || !trust->second.editable) return refusal();
         return effect::SetPeerTrust{asked.device, asked.trusted};
@@ -204,7 +204,7 @@ public:
     }
 
     Answer operator()(const intent::Unplace& asked) {
-        if (!arrangement().cell_of(asked.device) || !at_.arrangement_editable()) return refusal();
+        if (!at_.arrangement().cell_of(asked.device) || !at_.arrangement_editable()) return refusal();
         if (state_.pending_confirm != asked.device && unplace_confirmation(at_.edges(), asked.device)) {
             state_.pending_confirm = asked.device;
             return std::nullopt;
@@ -259,13 +259,9 @@ private:
         if (guide && guide->current != cursor) cursor.reset();
     }
 
-    model::DeviceArrangement arrangement() const {
-        return view_arrangement(at_.snapshot().arrangement, at_.snapshot().devices);
-    }
-
     // Watches belong to a phone and have no place of their own.
     bool is_placeable(const DeviceId& id) {
-        const model::DeviceRecord* device = at_.fleet().device(id);
+        const model::DeviceRecord* device = at_.device(id);
         return device && device->fields.form_factor != model::FormFactor::Watch && at_.arrangement_editable();
     }
 
@@ -287,7 +283,7 @@ private:
 
     // Remembers what undoes the change.
     Answer change(ArrangementOps ops) {
-        auto undo = inverse_ops(arrangement(), ops);
+        auto undo = inverse_ops(at_.arrangement(), ops);
         if (!undo) return refusal();
         state_.last_change = {std::move(*undo), at_.now()};
         state_.pending_confirm.reset();

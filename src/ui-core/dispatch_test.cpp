@@ -13,6 +13,7 @@ constexpr auto kUnavailable = "The requested control is unavailable";
 
 TEST(Dispatch, HandsOnWhatIsDoneElsewhere) {
     Household home;
+    home.host.pending_consents.push_back({.id = "8", .peer = home.laptop, .can_remember = true});
     const std::vector<std::pair<Intent, Effect>> cases{
         {intent::RenameDevice{home.phone, "Cep"}, effect::RenameDevice{home.phone, "Cep"}},
         {intent::RenameAccessory{home.mouse, {}}, effect::RenameAccessory{home.mouse, {}}},
@@ -25,6 +26,7 @@ TEST(Dispatch, HandsOnWhatIsDoneElsewhere) {
         {intent::StartSetupStep{SetupStep::Bluetooth}, effect::StartSetupStep{SetupStep::Bluetooth}},
         {intent::SetPeerTrust{home.laptop, true}, effect::SetPeerTrust{home.laptop, true}},
         {intent::AnswerConsent{"7", true, true}, effect::AnswerConsent{"7", true, false}},  // can't remember
+        {intent::AnswerConsent{"8", false, true}, effect::AnswerConsent{"8", false, true}},
         {intent::SetEdgeCrossing{false}, effect::SetEdgeCrossing{false}},
     };
     const UiState before = home.state;
@@ -130,9 +132,24 @@ TEST(Dispatch, GoesFromPageToPage) {
     expect_pages(page::Feature{FeaturePage::Edges}, page::Home());
 }
 
+TEST(Dispatch, SelectsForDetailsAndOnTheMapApart) {
+    Household home;
+    home.accept(intent::ShowDetail{home.mouse});
+    home.accept(intent::FocusNode{home.phone});
+    EXPECT_EQ(home.state.detail_node, model::GraphNodeId(home.mouse));
+    home.accept(intent::CloseDetail{});
+    EXPECT_EQ(home.state.detail_node, std::nullopt);
+    EXPECT_EQ(home.state.focus_node, model::GraphNodeId(home.phone));
+    home.accept(intent::ClearFocus{});
+    EXPECT_EQ(home.state.focus_node, std::nullopt);
+}
+
 TEST(Dispatch, ChangesPreferences) {
     Household home;
     const Preferences& chosen = home.state.preferences;
+    home.accept(intent::SetupNext{});
+    home.accept(intent::SetupPrevious{});
+    EXPECT_EQ(chosen.setup_cursor, SetupStep::Bluetooth);
     home.accept(intent::SetupNext{});
     EXPECT_EQ(chosen.setup_cursor, SetupStep::Location);
     EXPECT_EQ(home.refuse(intent::SetupNext{}), kUnavailable);
@@ -205,7 +222,10 @@ TEST(Dispatch, AsksBeforeARunningEdgeCrossingEnds) {
                 testing::ElementsAre(model::Unplace{home.desk}));
     EXPECT_EQ(home.state.pending_confirm, std::nullopt);
 
-    home.accept(intent::Unplace{home.laptop});
+    // So does dropping it beside the map.
+    home.accept(intent::StartDrag{home.laptop});
+    EXPECT_EQ(home.accept(intent::Drop{-100, -100}), std::nullopt);
+    EXPECT_EQ(home.state.pending_confirm, home.laptop);
     home.accept(intent::CancelDrag{});
     EXPECT_EQ(home.state.pending_confirm, std::nullopt);
     EXPECT_FALSE(changes(home.accept(intent::Unplace{home.phone})).empty());

@@ -147,8 +147,8 @@ DragPreview preview_drop(const EdgeInputs& inputs, const ManagerView& map, const
     DragPreview preview{.device = device,
                         .pointer = pointer,
                         .caption_tr = "Bırakınca: değişiklik yok",
-                        .arrangement = pairs.arrangement()};
-    const model::DeviceRecord* record = pairs.find(device);
+                        .arrangement = inputs.arrangement};
+    const model::DeviceRecord* record = find_device(inputs.devices, device);
     if (!record || record->fields.form_factor == model::FormFactor::Watch) {
         preview.caption_tr = "Bu cihaz haritaya yerleştirilemez";
         return preview;

@@ -19,15 +19,13 @@ using model::Unplace;
 
 // Devices are 60 wide and 20 apart. While dragging, cell (0, 0) is at 414,160 and (1, 0) at 526,160.
 ManagerView map_of(const Desk& desk, bool dragging) {
-    std::map<DeviceId, model::FormFactor> form_factors;
-    for (const auto& device : desk.devices) form_factors[device.id] = device.fields.form_factor;
     const auto graph = model::FleetGraph::build(desk.devices, {}, {}, {}, {});
     return ManagerView::map(*graph, nullptr,
                             {.available_px = 1000,
                              .node_px = 60,
                              .gap_px = 20,
-                             .form_factors = form_factors,
-                             .placement = desk.arrangement,
+                             .devices = index_devices(desk.devices),
+                             .arrangement = desk.arrangement,
                              .dragging = dragging,
                              .editable = true});
 }
@@ -107,6 +105,7 @@ TEST(DropPreview, JudgesTheSidesThatWouldTouch) {
         "Bırakınca: Dizüstü, Masa cihazının sağında; imleç Masa cihazının sağ kenarından Dizüstü cihazına "
         "geçer · Dizüstü, Tablet cihazının solunda; Sağ kenar → Tablet: desteklenmiyor");
     std::vector<SideStatus> statuses;
+    statuses.reserve(preview.would_sides.size());
     for (const SideBadge& side : preview.would_sides) statuses.push_back(side.status);
     using enum SideStatus;
     EXPECT_EQ(statuses, (std::vector{Unsupported, Connecting, Unsupported, Unsupported}));

@@ -78,21 +78,8 @@ model::DeviceArrangement view_arrangement(const model::DeviceArrangement& arrang
     return shown;
 }
 
-Pairs::Pairs(const EdgeInputs& inputs)
-    : inputs_(inputs),
-      arrangement_(view_arrangement(inputs.arrangement, inputs.devices)) {
-    for (const DeviceRecord& device : inputs.devices) {
-        if (!device.fields.revoked) devices_.emplace(device.id, &device);
-    }
-}
-
-const DeviceRecord* Pairs::find(const DeviceId& device) const {
-    const auto found = devices_.find(device);
-    return found == devices_.end() ? nullptr : found->second;
-}
-
 std::optional<std::string> Pairs::name(const DeviceId& device) const {
-    const DeviceRecord* record = find(device);
+    const DeviceRecord* record = find_device(inputs_.devices, device);
     if (!record) return std::nullopt;
     return record->display_name();
 }
@@ -102,13 +89,13 @@ std::string Pairs::label(const DeviceId& device) const {
 }
 
 bool Pairs::known(const DeviceId& device) const {
-    return devices_.contains(device) || inputs_.capabilities.contains(device);
+    return inputs_.devices.contains(device) || inputs_.capabilities.contains(device);
 }
 
 bool Pairs::can(const DeviceId& device, model::KnownCapability capability) const {
     const auto said = inputs_.capabilities.find(device);
     if (said != inputs_.capabilities.end()) return said->second.contains(capability.text);
-    const DeviceRecord* record = find(device);
+    const DeviceRecord* record = find_device(inputs_.devices, device);
     return record && record->has(capability);
 }
 
@@ -134,7 +121,7 @@ bool Pairs::can_receive(const DeviceId& device) const {
 EdgeRuntime Pairs::runtime(ScreenEdge edge, const DeviceId& peer) const {
     const auto found = inputs_.runtime.find(edge);
     const bool running =
-        found != inputs_.runtime.end() && arrangement_.neighbour(inputs_.local, edge) == peer;
+        found != inputs_.runtime.end() && inputs_.arrangement.neighbour(inputs_.local, edge) == peer;
     return running ? found->second : edge_runtime::Connecting();
 }
 
@@ -159,10 +146,10 @@ std::pair<SideStatus, std::string> Pairs::judge(const DeviceId& owner, ScreenEdg
 
 EdgePlan EdgePlan::from_inputs(const EdgeInputs& inputs) {
     const Pairs pairs(inputs);
-    EdgePlan plan{.device = inputs.local, .placed = pairs.arrangement().cell_of(inputs.local).has_value()};
+    EdgePlan plan{.device = inputs.local, .placed = inputs.arrangement.cell_of(inputs.local).has_value()};
     if (!plan.placed) plan.note = "Bu cihaz haritada yerleştirilmedi";
     for (const ScreenEdge edge : kScreenEdges) {
-        const std::optional<DeviceId> neighbour = pairs.arrangement().neighbour(inputs.local, edge);
+        const std::optional<DeviceId> neighbour = inputs.arrangement.neighbour(inputs.local, edge);
         if (neighbour) plan.sides.push_back(pairs.badge(inputs.local, edge, *neighbour));
     }
     return plan;

@@ -3,6 +3,7 @@
 #include "base/names.h"
 #include "model/arrangement.h"
 #include "model/device.h"
+#include "ui-core/device_index.h"
 
 #include <cstdint>
 #include <functional>
@@ -65,8 +66,8 @@ using HelloCapabilities = std::map<model::DeviceId, std::set<std::string, std::l
 
 // What the edges, the drop preview and the edits of the arrangement are computed from.
 struct EdgeInputs {
-    const model::DeviceArrangement& arrangement;  // as it is stored
-    std::span<const model::DeviceRecord> devices;
+    const model::DeviceArrangement& arrangement;  // from view_arrangement
+    const DeviceIndex& devices;
     const model::DeviceId& local;  // the device that shows all this
     const HelloCapabilities& capabilities;
     const std::set<model::DeviceId>& online;
@@ -125,13 +126,7 @@ model::DeviceArrangement view_arrangement(const model::DeviceArrangement& arrang
 // Judges pairs of neighbours. Borrows what the inputs refer to.
 class Pairs {
 public:
-    explicit Pairs(const EdgeInputs& inputs);
-
-    const model::DeviceArrangement& arrangement() const { return arrangement_; }  // from view_arrangement
-
-    // By their identifiers, without revoked ones.
-    const std::map<model::DeviceId, const model::DeviceRecord*>& devices() const { return devices_; }
-    const model::DeviceRecord* find(const model::DeviceId& device) const;
+    explicit Pairs(const EdgeInputs& inputs) : inputs_(inputs) {}
 
     std::optional<std::string> name(const model::DeviceId& device) const;
     std::string label(const model::DeviceId& device) const;  // kUnknownDevice where there is no name
@@ -149,8 +144,6 @@ private:
                                              const model::DeviceId& peer) const;
 
     EdgeInputs inputs_;
-    model::DeviceArrangement arrangement_;
-    std::map<model::DeviceId, const model::DeviceRecord*> devices_;
 };
 
 // The sides of the local device.

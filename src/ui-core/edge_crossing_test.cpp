@@ -32,7 +32,8 @@ void expect_in_turn(Desk desk, const model::DeviceId& owner, ScreenEdge edge, co
 
 TEST(EdgeCrossing, TellsTheMostBasicObstacle) {
     const Desk desk;
-    const auto can = [](const model::DeviceId& device, std::set<std::string, std::less<>> capabilities) {
+    const auto can = [](const model::DeviceId& device,
+                        const std::set<std::string, std::less<>>& capabilities) {
         return [=](Desk& changed) { changed.capabilities[device] = capabilities; };
     };
     const auto forget = [](std::size_t index) {

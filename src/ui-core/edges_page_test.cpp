@@ -57,7 +57,7 @@ TEST(EdgesPage, WordsTheSettingsOfAPair) {
         std::string text;
         const auto view = EdgePairView::build(settings);
         for (const auto& [label, value] : view ? view->lines : std::vector<EdgeSettingLine>()) {
-            text += label + ": " + value + "\n";
+            text.append(label).append(": ").append(value).append("\n");
         }
         return text;
     };

@@ -21,12 +21,6 @@ using model::ValidationError;
 namespace {
 
 template <class Id, class Record>
-const Record* find(const std::map<Id, const Record*>& index, const Id& id) {
-    const auto found = index.find(id);
-    return found == index.end() ? nullptr : found->second;
-}
-
-template <class Id, class Record>
 std::vector<Record> copy(const std::map<Id, const Record*>& index) {
     std::vector<Record> records;
     records.reserve(index.size());
@@ -42,10 +36,7 @@ void remove_hidden(std::vector<CapabilityEntry>& entries, const Preferences& pre
 
 }  // namespace
 
-Fleet::Fleet(const FleetSnapshot& snapshot) : snapshot_(snapshot) {
-    for (const DeviceRecord& device : snapshot.devices) {
-        if (!device.fields.revoked) devices_.emplace(device.id, &device);
-    }
+Fleet::Fleet(const FleetSnapshot& snapshot) : snapshot_(snapshot), devices_(index_devices(snapshot.devices)) {
     for (const BatterySource& source : snapshot.batteries) {
         const auto [held, added] = batteries_.emplace(source.id, &source);
         if (source.fields.observed_at > held->second->fields.observed_at) held->second = &source;
@@ -57,11 +48,12 @@ Fleet::Fleet(const FleetSnapshot& snapshot) : snapshot_(snapshot) {
 }
 
 const DeviceRecord* Fleet::device(const DeviceId& id) const {
-    return find(devices_, id);
+    return find_device(devices_, id);
 }
 
 const BatterySource* Fleet::source(const SourceId& id) const {
-    return find(batteries_, id);
+    const auto found = batteries_.find(id);
+    return found == batteries_.end() ? nullptr : found->second;
 }
 
 const BatterySource* Fleet::battery(const DeviceRecord& device) const {

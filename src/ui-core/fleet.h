@@ -5,6 +5,7 @@
 #include "model/capability_tree.h"
 #include "model/device.h"
 #include "model/fleet_graph.h"
+#include "ui-core/device_index.h"
 #include "ui-core/device_view.h"
 
 #include <map>
@@ -22,6 +23,8 @@ struct Preferences;
 class Fleet {
 public:
     explicit Fleet(const FleetSnapshot& snapshot);
+
+    const DeviceIndex& devices() const { return devices_; }
 
     // Null for what may not be shown.
     const model::DeviceRecord* device(const model::DeviceId& id) const;
@@ -47,7 +50,7 @@ public:
 
 private:
     const FleetSnapshot& snapshot_;
-    std::map<model::DeviceId, const model::DeviceRecord*> devices_;
+    DeviceIndex devices_;
     std::map<model::SourceId, const model::BatterySource*> batteries_;
 };
 

@@ -25,9 +25,9 @@ struct Placed {
     std::vector<PositionedNode> satellites;
 };
 
-bool is_a(const DeviceId& device, FormFactor form_factor, const MapInputs& inputs) {
-    const auto found = inputs.form_factors.find(device);
-    return found != inputs.form_factors.end() && found->second == form_factor;
+bool is_a(const DeviceId& id, FormFactor form_factor, const MapInputs& inputs) {
+    const model::DeviceRecord* device = find_device(inputs.devices, id);
+    return device && device->fields.form_factor == form_factor;
 }
 
 // The phone that a watch hangs on: one that it is linked to directly, if there is any.
@@ -47,11 +47,11 @@ std::optional<model::GraphNodeId> phone_of(const DeviceId& watch, const model::F
 }
 
 std::vector<Placed> placed_by_rows(const std::vector<PositionedNode>& nodes,
-                                   const model::DeviceArrangement& placement) {
+                                   const model::DeviceArrangement& arrangement) {
     std::vector<Placed> placed;
     for (const PositionedNode& node : nodes) {
         const auto* device = std::get_if<DeviceId>(&node.id);
-        const std::optional<Cell> cell = device ? placement.cell_of(*device) : std::nullopt;
+        const std::optional<Cell> cell = device ? arrangement.cell_of(*device) : std::nullopt;
         if (cell) placed.emplace_back(node).device.cell = cell;
     }
     std::ranges::sort(placed, {},
@@ -66,7 +66,7 @@ std::vector<PositionedNode> hand_out(std::vector<PositionedNode> nodes, const mo
     tray.reserve(nodes.size());
     for (PositionedNode& node : nodes) {
         const auto* device = std::get_if<DeviceId>(&node.id);
-        if (device && inputs.placement.cell_of(*device)) continue;
+        if (device && inputs.arrangement.cell_of(*device)) continue;
         std::optional<model::GraphNodeId> owner = node.satellite_of;
         if (device && is_a(*device, FormFactor::Watch, inputs)) owner = phone_of(*device, graph, inputs);
 
@@ -233,7 +233,7 @@ Point hub_center(const std::vector<Placed>& placed, const GridGeometry& grid) {
 }  // namespace
 
 bool lay_out_grid(ManagerView& view, const model::FleetGraph& graph, const MapInputs& inputs) {
-    std::vector<Placed> placed = placed_by_rows(view.nodes, inputs.placement);
+    std::vector<Placed> placed = placed_by_rows(view.nodes, inputs.arrangement);
     if (placed.empty()) return false;
     std::vector<PositionedNode> waiting = hand_out(std::exchange(view.nodes, {}), graph, inputs, placed);
 

@@ -1,5 +1,6 @@
 #include "ui-core/situation.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <variant>
 
@@ -30,6 +31,13 @@ const Fleet& Situation::fleet() {
     return *fleet_;
 }
 
+const model::DeviceRecord* Situation::device(const model::DeviceId& id) const {
+    const auto found = std::ranges::find_if(snapshot_.devices, [&](const model::DeviceRecord& device) {
+        return device.id == id && !device.fields.revoked;
+    });
+    return found == snapshot_.devices.end() ? nullptr : &*found;
+}
+
 const std::set<model::DeviceId>& Situation::online() {
     if (online_) return *online_;
     online_.emplace();
@@ -40,10 +48,15 @@ const std::set<model::DeviceId>& Situation::online() {
     return *online_;
 }
 
+const model::DeviceArrangement& Situation::arrangement() {
+    if (!arrangement_) arrangement_ = view_arrangement(snapshot_.arrangement, snapshot_.devices);
+    return *arrangement_;
+}
+
 EdgeInputs Situation::edges() {
     return {
-        .arrangement = snapshot_.arrangement,
-        .devices = snapshot_.devices,
+        .arrangement = arrangement(),
+        .devices = fleet().devices(),
         .local = local_,
         .capabilities = host().hello_capabilities,
         .online = online(),

@@ -31,8 +31,14 @@ public:
 
     const Fleet& fleet();
 
+    // One device of the fleet, or null. For that alone no index is made.
+    const model::DeviceRecord* device(const model::DeviceId& id) const;
+
     // The devices that can be reached: those that are linked, and those that were seen lately.
     const std::set<model::DeviceId>& online();
+
+    // Without devices that the fleet has no record of.
+    const model::DeviceArrangement& arrangement();
 
     EdgeInputs edges();
 
@@ -47,6 +53,7 @@ private:
     std::optional<HostSnapshot> restricted_;
     std::optional<Fleet> fleet_;
     std::optional<std::set<model::DeviceId>> online_;
+    std::optional<model::DeviceArrangement> arrangement_;
 };
 
 }  // namespace pelisto::ui_core

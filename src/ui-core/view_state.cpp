@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <map>
 #include <string_view>
 #include <variant>
 
@@ -142,22 +141,17 @@ private:
     }
 
     ManagerView manager(const model::FleetGraph& graph, const model::GraphNode* selected) const {
-        std::map<DeviceId, model::FormFactor> form_factors;
-        for (const model::DeviceRecord& device : at_.snapshot().devices) {
-            if (!device.fields.revoked) form_factors.emplace(device.id, device.fields.form_factor);
-        }
         const bool editable = at_.arrangement_editable();
-        ManagerView map = ManagerView::map(
-            graph, selected,
-            {
-                .available_px = host_.graph_width_px,
-                .node_px = host_.graph_node_px,
-                .gap_px = host_.graph_gap_px,
-                .form_factors = form_factors,
-                .placement = view_arrangement(at_.snapshot().arrangement, at_.snapshot().devices),
-                .dragging = editable && state_.drag,
-                .editable = editable,
-            });
+        ManagerView map = ManagerView::map(graph, selected,
+                                           {
+                                               .available_px = host_.graph_width_px,
+                                               .node_px = host_.graph_node_px,
+                                               .gap_px = host_.graph_gap_px,
+                                               .devices = fleet_.devices(),
+                                               .arrangement = edges_.arrangement,
+                                               .dragging = editable && state_.drag,
+                                               .editable = editable,
+                                           });
         fleet_.describe_graph(map, at_.now(), at_.online());
         remove_forbidden(map.quick_actions);
         map.coming_soon = announced_for_selected(map);
@@ -168,7 +162,7 @@ private:
                 preview_drop(edges_, map, state_.drag->device, *state_.drag->pointer, DropReach::DrawnCells);
         }
         map.notice = notice();
-        if (map.mode == MapMode::Topology) map.banner_tr = invitation_to_arrange(form_factors);
+        if (map.mode == MapMode::Topology) map.banner_tr = invitation_to_arrange();
         map.sync_tr = sync_text(at_.snapshot().arrangement_state);
         map.last_change = last_change();
         map.confirm = question_before_unplacing();
@@ -206,10 +200,10 @@ private:
                  phrase("Yerleşim {} cihazında değiştirildi", {name(*by).value_or("başka bir")}), false}};
     }
 
-    std::optional<std::string> invitation_to_arrange(
-        const std::map<DeviceId, model::FormFactor>& form_factors) const {
-        const auto placeable = std::ranges::count_if(
-            form_factors, [](const auto& device) { return device.second != model::FormFactor::Watch; });
+    std::optional<std::string> invitation_to_arrange() const {
+        const auto placeable = std::ranges::count_if(fleet_.devices(), [](const auto& device) {
+            return device.second->fields.form_factor != model::FormFactor::Watch;
+        });
         if (placeable < 2) return std::nullopt;
         return state_.profile == ReleaseProfile::Full
                    ? "Cihazlarını masandaki gibi diz, imleç kenarlardan geçsin."

@@ -12,6 +12,7 @@ using std::chrono::milliseconds;
 
 std::vector<std::string> names(const auto& views) {
     std::vector<std::string> names;
+    names.reserve(views.size());
     for (const auto& view : views) names.push_back(view.name);
     return names;
 }
@@ -100,6 +101,20 @@ TEST(ViewState, LeavesOutWhatIsGone) {
     EXPECT_EQ(home.view().setup_banner_pending, std::nullopt);
     home.host.setup.reset();
     EXPECT_EQ(home.view().setup, std::nullopt);
+}
+
+// The last sign of life reaches the fleet late; a link is seen at once.
+TEST(ViewState, ShowsLinkedDevicesAsReachable) {
+    Household home;
+    home.fleet.devices[1].fields.last_seen_at = home.now - model::kOnlineWindow - Duration(1);
+    const auto shown = [&] {
+        const ViewState view = home.view();
+        EXPECT_EQ(view.manager.nodes[1].id, model::GraphNodeId(home.laptop));
+        return std::pair(view.manager.nodes[1].offline, view.manager.sides.at(0).status);
+    };
+    EXPECT_EQ(shown(), std::pair(true, SideStatus::Offline));
+    home.host.hello_capabilities[home.laptop] = {"input.inject.v1", "input.edge.v1"};
+    EXPECT_EQ(shown(), std::pair(false, SideStatus::Connecting));
 }
 
 TEST(ViewState, FitsTheWindow) {
