@@ -9,4 +9,8 @@ CloudServices::CloudServices(model::DeviceId its_device, FirebaseConfig config,
     : device(its_device),
       auth(std::make_shared<FirebaseAuthSession>(std::move(config), std::move(http), std::move(store))) {}
 
+CloudResult<FirestoreFleetRepository> CloudServices::repository_for_user(std::string user_id) const {
+    return FirestoreFleetRepository::create(auth, device, std::move(user_id));
+}
+
 }  // namespace pelisto::cloud

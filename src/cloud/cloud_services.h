@@ -1,9 +1,11 @@
 #pragma once
 
 #include "cloud/firebase_auth_session.h"
+#include "cloud/repository.h"
 #include "model/ids.h"
 
 #include <memory>
+#include <string>
 
 namespace pelisto::cloud {
 
@@ -16,6 +18,9 @@ namespace pelisto::cloud {
 struct CloudServices {
     CloudServices(model::DeviceId its_device, FirebaseConfig config, std::shared_ptr<HttpTransport> http,
                   std::shared_ptr<RefreshTokenStore> store);
+
+    // The account of whom AuthSession::user() names.
+    CloudResult<FirestoreFleetRepository> repository_for_user(std::string user_id) const;
 
     model::DeviceId device;
     std::shared_ptr<FirebaseAuthSession> auth;  // the one session of the run; repositories share it
