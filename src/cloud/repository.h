@@ -159,12 +159,16 @@ private:
     model::DeviceId device_;
 };
 
+// Before the second to the fifth attempt at something that others change too.
+inline constexpr std::array<Duration, 4> kRetryPauses{
+    std::chrono::milliseconds(15), std::chrono::milliseconds(30), std::chrono::milliseconds(60),
+    std::chrono::milliseconds(120)};
+
 // Runs what `attempt()` gives until it ends otherwise than with Conflict, with a pause after each, and five
 // times at most.
 template <class Attempt>
 std::invoke_result_t<Attempt&> retry(Attempt attempt) {
-    using namespace std::chrono_literals;
-    for (const Duration pause : std::to_array<Duration>({15ms, 30ms, 60ms, 120ms})) {
+    for (const Duration pause : kRetryPauses) {
         auto result = co_await attempt();
         if (result || result.error() != CloudFailure::Conflict) co_return result;
         co_await async::sleep(pause);
