@@ -2,6 +2,8 @@
 
 #include "base/log.h"
 
+#include <algorithm>
+#include <iterator>
 #include <set>
 #include <utility>
 

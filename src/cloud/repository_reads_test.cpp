@@ -107,6 +107,10 @@ TEST(RepositoryReads, GiveACommandUntilItExpires) {
 
 // ---- Again and again ----
 
+Task<std::string> next_told(ListStream<DeviceRecord>& stream) {
+    co_return told(co_await stream.next());
+}
+
 Task<> follow_devices(TestFleet& fleet) {
     auto stream = devices(fleet.device());
     EXPECT_THAT(fleet.cloud().take_names(), IsEmpty()) << "nobody has asked yet";
@@ -122,6 +126,13 @@ Task<> follow_devices(TestFleet& fleet) {
     fleet.cloud().refuse(kDevices, 409, "ABORTED");
     EXPECT_EQ(told(co_await stream.next()), "Conflict");
     EXPECT_FALSE(co_await async::with_timeout(12s, stream.next()));
+
+    // Whoever asked is gone when there is something to tell.
+    {
+        const auto gone = async::start(next_told(stream));
+        co_await async::sleep(1s);
+    }
+    co_await async::sleep(10s);
     fleet.cloud().documents.remove("apps/pelisto/users/ada/devices/" + model::digits(2));
     EXPECT_EQ(told(co_await stream.next()), "1");
 
@@ -150,12 +161,8 @@ Task<> leave_while_following(TestFleet& fleet) {
     auto unasked = devices(fleet.device());
 
     auto held = fleet.cloud().hold(kDevices);
-    auto end = [](ListStream<DeviceRecord>& stream) -> Task<std::string> {
-        const auto item = co_await stream.next();
-        co_return told(item);
-    };
-    auto end_of_reading = async::start(end(reading));
-    auto end_of_informed = async::start(end(informed));
+    auto end_of_reading = async::start(next_told(reading));
+    auto end_of_informed = async::start(next_told(informed));
     co_await held.arrived;
     const async::Instant start = async::MonoClock::now();
     EXPECT_TRUE(co_await fleet.session().sign_out());

@@ -26,8 +26,7 @@ DocumentChange write_fields(DocumentFields fields) {
     return {.kind = DocumentChange::Write, .fields = std::move(fields), .mask = true};
 }
 
-template <class T>
-bool is_later(const std::optional<T>& time, const std::optional<T>& stored) {
+bool is_later(const std::optional<Timestamp>& time, const std::optional<Timestamp>& stored) {
     return time && (!stored || *time > *stored);
 }
 
@@ -54,17 +53,19 @@ CloudResult<DocumentChange> renew(const DeviceRecord& record, const DeviceRecord
     if (is_another(now.node_id, before.node_id) || is_another(now.service_node_id, before.service_node_id)) {
         return std::unexpected(CloudFailure::RuleDenied);
     }
-    const auto keep = [&](bool kept, const char* name) {
-        if (!kept) fields.erase(name);
+    const std::pair<const char*, bool> news[] = {
+        {"createdAt", false},
+        {"revoked", false},
+        {"pushToken", now.push_token.has_value()},
+        {"nodeId", !before.node_id},
+        {"serviceNodeId", !before.service_node_id},
+        {"lastSeenAt", now.last_seen_at.cut_to_microseconds() > before.last_seen_at},
+        {"lastInteractionAt", is_later(as_stored(now.last_interaction_at), before.last_interaction_at)},
+        {"lastLocation", is_later(time_of(now.last_location), time_of(before.last_location))},
     };
-    keep(false, "createdAt");
-    keep(false, "revoked");
-    keep(now.push_token.has_value(), "pushToken");
-    keep(!before.node_id, "nodeId");
-    keep(!before.service_node_id, "serviceNodeId");
-    keep(now.last_seen_at.cut_to_microseconds() > before.last_seen_at, "lastSeenAt");
-    keep(is_later(as_stored(now.last_interaction_at), before.last_interaction_at), "lastInteractionAt");
-    keep(is_later(time_of(now.last_location), time_of(before.last_location)), "lastLocation");
+    for (const auto& [name, is_new] : news) {
+        if (!is_new) fields.erase(name);
+    }
     return write_fields(std::move(fields));
 }
 
