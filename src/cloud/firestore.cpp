@@ -1,0 +1,239 @@
+#include "cloud/firestore.h"
+
+#include "base/log.h"
+
+#include <set>
+#include <utility>
+
+namespace pelisto::cloud {
+namespace {
+
+void append_path(Url& url, std::string_view path) {
+    while (true) {
+        const std::size_t end = std::min(path.find('/'), path.size());
+        url.append_segment(path.substr(0, end));
+        if (end == path.size()) return;
+        path.remove_prefix(end + 1);
+    }
+}
+
+// The member of an object, to take it over.
+json::Value* member(json::Value& object, std::string_view key) {
+    return object.find(key) ? &object[key] : nullptr;
+}
+
+// The one answer to a read in a transaction.
+CloudResult<std::optional<Document>> read_batch(const json::Value& answer, const std::string& resource) {
+    const auto* answers = answer.as<json::Value::Array>();
+    if (!answers || answers->size() != 1) return std::unexpected(CloudFailure::InvalidData);
+    const json::Value* missing = answers->front().find("missing");
+    if (missing && *missing == json::Value(resource)) return std::nullopt;
+    const json::Value* found = answers->front().find("found");
+    auto document = json::read_tree<Document>(found ? *found : json::Value());
+    if (!document || document->name != resource) return std::unexpected(CloudFailure::InvalidData);
+    return *std::move(document);
+}
+
+}  // namespace
+
+Firestore::Firestore(std::shared_ptr<FirebaseAuthSession> session, std::string user_id)
+    : session_(std::move(session)),
+      user_id_(std::move(user_id)),
+      database_("projects/" + session_->config().project_id + "/databases/(default)") {}
+
+// ---- Names ----
+
+std::string Firestore::account() const {
+    return "apps/pelisto/users/" + user_id_;
+}
+
+std::string Firestore::collection(std::string_view name) const {
+    return account().append("/").append(name);
+}
+
+std::string Firestore::resource(std::string_view path) const {
+    return (database_ + "/documents/").append(path);
+}
+
+// ---- Requests ----
+
+HttpRequest Firestore::request(std::string_view operation) const {
+    Url url = session_->config().firestore;
+    append_path(url, database_);
+    append_path(url, operation);
+    return cloud::get(std::move(url));
+}
+
+HttpRequest Firestore::request(std::string_view operation, const json::Value& body) const {
+    return post_json(request(operation).url, json::write_tree(body).value());
+}
+
+async::Task<CloudResult<HttpResponse>> Firestore::send(std::uint64_t epoch, HttpRequest request) const {
+    if (session_->is_changing()) co_return std::unexpected(CloudFailure::Conflict);
+    auto token = co_await session_->token(epoch, user_id_);
+    if (!token) co_return failure(token);
+    request.bearer = *token;
+    auto answer = co_await session_->http().send(std::move(request));
+    if (!answer) co_return answer;
+
+    answer = checked(std::move(answer), ErrorForm::DocumentStore);
+    bool refused = !answer && answer.error() == CloudFailure::Unauthorized;
+    if (!answer && answer.error() == CloudFailure::RuleDenied && session_->epoch() == epoch) {
+        refused = co_await is_refused(*token);
+    }
+    if (refused) {
+        co_await session_->reject_token(epoch, *std::move(token));
+        co_return std::unexpected(CloudFailure::Unauthorized);
+    }
+    if (session_->epoch() != epoch) co_return std::unexpected(CloudFailure::Unauthorized);
+    co_return answer;
+}
+
+// The store denies a request both for what it asks and for a token that it doesn't take any more. This
+// document may be read with every good token, whether it exists or not.
+async::Task<bool> Firestore::is_refused(std::string id_token) const {
+    HttpRequest probe = request("documents/" + collection("devices") + "/session");
+    probe.bearer = std::move(id_token);
+    const auto answer = co_await session_->http().send(std::move(probe));
+    co_return answer && (answer->status == 401 || answer->status == 403);
+}
+
+// ---- Reading ----
+
+async::Task<CloudResult<std::optional<Document>>> Firestore::get(
+    std::uint64_t epoch, std::string path, std::optional<std::string> transaction) const {
+    const std::string name = resource(path);
+    if (transaction) {
+        json::Value body;
+        body["documents"] = json::Value::Array{name};
+        body["transaction"] = *std::move(transaction);
+        const auto answer = co_await send(epoch, request("documents:batchGet", body));
+        if (!answer) co_return std::unexpected(answer.error());
+        const auto batch = read_json<json::Value>(*answer);
+        if (!batch) co_return std::unexpected(batch.error());
+        co_return read_batch(*batch, name);
+    }
+
+    const auto answer = co_await send(epoch, request("documents/" + path));
+    if (!answer && answer.error() == CloudFailure::NotFound) co_return std::nullopt;
+    if (!answer) co_return std::unexpected(answer.error());
+    auto document = read_json<Document>(*answer);
+    if (!document) co_return failure(document);
+    if (document->name != name) co_return std::unexpected(CloudFailure::InvalidData);
+    co_return *std::move(document);
+}
+
+async::Task<CloudResult<json::Value::Array>> Firestore::list(std::uint64_t epoch,
+                                                             std::string collection) const {
+    json::Value::Array documents;
+    std::set<std::string> seen;
+    std::string token;
+    do {
+        HttpRequest page_request = request("documents/" + collection);
+        page_request.url.append_query("pageSize", "300");
+        if (!token.empty()) page_request.url.append_query("pageToken", token);
+        const auto answer = co_await send(epoch, std::move(page_request));
+        if (!answer) co_return std::unexpected(answer.error());
+        auto page = read_json<json::Value>(*answer);
+        if (!page) co_return failure(page);
+        if (!page->as<json::Value::Object>()) co_return std::unexpected(CloudFailure::InvalidData);
+
+        if (json::Value* listed = member(*page, "documents")) {
+            auto* values = listed->as<json::Value::Array>();
+            if (!values) co_return std::unexpected(CloudFailure::InvalidData);
+            std::ranges::move(*values, std::back_inserter(documents));
+        }
+        token.clear();
+        if (json::Value* next = member(*page, "nextPageToken")) {
+            auto* text = next->as<std::string>();
+            if (!text) co_return std::unexpected(CloudFailure::InvalidData);
+            token = std::move(*text);
+        }
+        if (!token.empty() && !seen.insert(token).second)
+            co_return std::unexpected(CloudFailure::InvalidData);
+    } while (!token.empty());
+    co_return documents;
+}
+
+async::Task<CloudResult<json::Value::Array>> Firestore::query(std::uint64_t epoch, std::string parent,
+                                                              json::Value query) const {
+    json::Value body;
+    body["structuredQuery"] = std::move(query);
+    const auto answer = co_await send(epoch, request("documents/" + parent + ":runQuery", body));
+    if (!answer) co_return std::unexpected(answer.error());
+    auto results = read_json<json::Value::Array>(*answer);
+    if (!results) co_return failure(results);
+    json::Value::Array documents;
+    for (json::Value& result : *results) {
+        if (json::Value* document = member(result, "document")) documents.push_back(std::move(*document));
+    }
+    co_return documents;
+}
+
+json::Value where_field(std::string_view path, std::string_view comparison, json::Value value) {
+    json::Value filter;
+    json::Value& field_filter = filter["fieldFilter"];
+    field_filter["field"]["fieldPath"] = path;
+    field_filter["op"] = comparison;
+    field_filter["value"] = std::move(value);
+    return filter;
+}
+
+// ---- Writing ----
+
+async::Task<CloudResult<std::string>> Firestore::begin(std::uint64_t epoch) const {
+    json::Value body;
+    body["options"]["readWrite"] = json::Value::Object();
+    const auto answer = co_await send(epoch, request("documents:beginTransaction", body));
+    if (!answer) co_return std::unexpected(answer.error());
+    const auto begun = read_json<json::Value>(*answer);
+    if (!begun) co_return std::unexpected(begun.error());
+    const json::Value* transaction = begun->find("transaction");
+    const auto* text = transaction ? transaction->as<std::string>() : nullptr;
+    if (!text || text->empty()) co_return std::unexpected(CloudFailure::InvalidData);
+    co_return *text;
+}
+
+async::Task<CloudResult<void>> Firestore::commit(std::uint64_t epoch, json::Value write,
+                                                 std::optional<std::string> transaction) const {
+    json::Value::Array writes;
+    writes.push_back(std::move(write));
+    return commit_writes(epoch, std::move(writes), std::move(transaction));
+}
+
+async::Task<CloudResult<void>> Firestore::commit_writes(std::uint64_t epoch, json::Value::Array writes,
+                                                        std::optional<std::string> transaction) const {
+    json::Value body;
+    if (transaction) body["transaction"] = *std::move(transaction);
+    body["writes"] = std::move(writes);
+    const auto answer = co_await send(epoch, request("documents:commit", body));
+    if (!answer) co_return std::unexpected(answer.error());
+    co_return CloudResult<void>();
+}
+
+async::Task<> Firestore::rollback(std::uint64_t epoch, std::string transaction) const {
+    json::Value body;
+    body["transaction"] = std::move(transaction);
+    const auto answer = co_await send(epoch, request("documents:rollback", body));
+    if (answer || answer.error() == CloudFailure::Unauthorized) co_return;
+    log::debug("pelisto_cloud::repository", "Firestore transaction rollback failed",
+               {{"error", answer.error().debug_text()}});
+}
+
+json::Value Firestore::update(std::string_view path, const DocumentFields& fields, json::Value precondition,
+                              bool mask) const {
+    json::Value::Object values;
+    json::Value::Array names;
+    for (const auto& [name, value] : fields) {
+        values.push_back({name, value});
+        if (mask) names.emplace_back(name);
+    }
+    json::Value write;
+    write["currentDocument"] = std::move(precondition);
+    write["update"]["fields"] = std::move(values);
+    write["update"]["name"] = resource(path);
+    if (mask) write["updateMask"]["fieldPaths"] = std::move(names);
+    return write;
+}
+
+}  // namespace pelisto::cloud

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "async/task.h"
+#include "cloud/document.h"
+#include "cloud/firebase_auth_session.h"
+#include "cloud/http.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace pelisto::cloud {
+
+// The way into the document store, for one person's documents. A small value whose copies share the session;
+// it has to outlive its operations.
+//
+// An operation belongs to the epoch of the session in which its caller began, and nothing that arrives after
+// the account has changed is handed out: that is Unauthorized. While the account is being changed nothing is
+// sent: Conflict. Nothing is tried again here.
+class Firestore {
+public:
+    // The identifier becomes part of paths as it is, so it has been checked (validate_id).
+    Firestore(std::shared_ptr<FirebaseAuthSession> session, std::string user_id);
+
+    const std::string& user_id() const { return user_id_; }
+    FirebaseAuthSession& session() const { return *session_; }
+
+    std::string account() const;                          // the path that all others begin with
+    std::string collection(std::string_view name) const;  // the path of one of the person's collections
+    std::string resource(std::string_view path) const;    // the full name of what is at a path
+
+    // Nothing if there is no such document. In a transaction, what was read must not change until its commit.
+    async::Task<CloudResult<std::optional<Document>>> get(std::uint64_t epoch, std::string path,
+                                                          std::optional<std::string> transaction = {}) const;
+
+    // All documents right in a collection, as they came.
+    async::Task<CloudResult<json::Value::Array>> list(std::uint64_t epoch, std::string collection) const;
+
+    // The documents below a path that a structured query finds.
+    async::Task<CloudResult<json::Value::Array>> query(std::uint64_t epoch, std::string parent,
+                                                       json::Value query) const;
+
+    async::Task<CloudResult<std::string>> begin(std::uint64_t epoch) const;
+    async::Task<CloudResult<void>> commit(std::uint64_t epoch, json::Value write,
+                                          std::optional<std::string> transaction = {}) const;
+    async::Task<CloudResult<void>> commit_writes(std::uint64_t epoch, json::Value::Array writes,
+                                                 std::optional<std::string> transaction = {}) const;
+    async::Task<> rollback(std::uint64_t epoch, std::string transaction) const;  // failures are logged
+
+    // A write for a commit: these fields, if the precondition holds. With a mask the document's other fields
+    // stay, without one they go.
+    json::Value update(std::string_view path, const DocumentFields& fields, json::Value precondition,
+                       bool mask) const;
+
+private:
+    HttpRequest request(std::string_view operation) const;
+    HttpRequest request(std::string_view operation, const json::Value& body) const;
+
+    // Adds the token. If the store refuses that, the person is signed out.
+    async::Task<CloudResult<HttpResponse>> send(std::uint64_t epoch, HttpRequest request) const;
+    async::Task<bool> is_refused(std::string id_token) const;
+
+    std::shared_ptr<FirebaseAuthSession> session_;
+    std::string user_id_;
+    std::string database_;
+};
+
+// For a query: the documents whose field compares so with a typed value.
+json::Value where_field(std::string_view path, std::string_view comparison, json::Value value);
+
+}  // namespace pelisto::cloud

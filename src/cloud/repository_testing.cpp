@@ -1,0 +1,50 @@
+#include "cloud/repository_testing.h"
+
+#include "model/ids_testing.h"
+
+namespace pelisto::cloud::testing {
+namespace {
+
+std::string whole_path(std::string_view path) {
+    return "apps/pelisto/users/ada/" + std::string(path);
+}
+
+}  // namespace
+
+async::Task<> TestFleet::start(int devices) {
+    co_await test_.sign_in();
+    for (int number = 1; number <= devices; ++number) {
+        put("devices/" + model::digits(number),
+            model::DeviceFields{.name = "Desk", .app_version = "1", .last_seen_at = async::utc_now()});
+    }
+    test_.cloud.take_log();
+}
+
+FirestoreFleetRepository TestFleet::device(int number) const {
+    return FirestoreFleetRepository::create(test_.session, model::device_id(number), "ada").value();
+}
+
+void TestFleet::put_fields(std::string_view path, const DocumentFields& fields) {
+    test_.cloud.documents.put(whole_path(path), json::write_text(fields).value());
+}
+
+std::string TestFleet::stored(std::string_view path) const {
+    return test_.cloud.documents.fields(whole_path(path));
+}
+
+namespace {
+
+async::Task<> start_and_play(TestFleet& fleet, async::Task<> (*test)(TestFleet& fleet)) {
+    co_await fleet.start();
+    co_await test(fleet);
+}
+
+}  // namespace
+
+void play(async::Task<> (*test)(TestFleet& fleet)) {
+    async::Loop loop(async::Loop::Time::Virtual);
+    TestFleet fleet;
+    loop.run(start_and_play(fleet, test));
+}
+
+}  // namespace pelisto::cloud::testing

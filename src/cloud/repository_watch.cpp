@@ -1,0 +1,39 @@
+#include "cloud/repository_watch.h"
+
+#include "base/log.h"
+
+namespace pelisto::cloud {
+namespace {
+
+constexpr std::string_view kTarget = "pelisto_cloud::repository";
+
+}  // namespace
+
+void decode_each(const json::Value::Array& listed, std::string_view collection_resource,
+                 const std::function<CloudResult<void>(const Document&, std::string_view id)>& read) {
+    const std::string prefix = std::string(collection_resource) + "/";
+    const std::string_view label = collection_resource.substr(collection_resource.rfind('/') + 1);
+    for (const json::Value& value : listed) {
+        const auto document = json::read_tree<Document>(value);
+        if (!document) {
+            log::warn(kTarget, "Skipped malformed Firestore document envelope", {{"collection", label}});
+            continue;
+        }
+        const std::string_view id =
+            std::string_view(document->name)
+                .substr(document->name.starts_with(prefix) ? prefix.size() : document->name.size());
+        CloudResult<void> done = std::unexpected(CloudFailure::InvalidData);
+        if (validate_id(id)) done = read(*document, id);
+        if (!done) {
+            log::warn(kTarget, "Skipped invalid Firestore document",
+                      {{"collection", label}, {"error", done.error().debug_text()}});
+        }
+    }
+}
+
+bool is_current_user(const FirestoreFleetRepository& repository) {
+    const auto user = repository.firestore().session().user();
+    return user.get() && user.get()->user_id == repository.firestore().user_id();
+}
+
+}  // namespace pelisto::cloud
