@@ -613,6 +613,10 @@ template <class T>
 Result<T> read_text(std::string_view text) {
     auto tree = Engine::parse(text);
     if (!tree) return failure(tree);
+    if constexpr (std::same_as<T, Value>) {
+        Engine::sort(*tree);
+        return tree;
+    }
     Reader in(Reader::Source::Text);
     T value{};
     if (!in.read(*tree, value)) return std::unexpected(std::move(in.error()));
