@@ -82,7 +82,7 @@ void SmallCloud::respond(std::string name, Response response) {
         {.name = std::move(name), .instead = [response = std::move(response)](Service) { return response; }});
 }
 
-void SmallCloud::refuse(std::string name, int status, std::string word, int times) {
+void SmallCloud::refuse(const std::string& name, int status, const std::string& word, int times) {
     for (; times > 0; --times) {
         scripts_.push_back({.name = name, .instead = [=](Service service) {
                                 return response_of(service, refusal(status, word));

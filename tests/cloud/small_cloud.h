@@ -48,7 +48,7 @@ public:
 
     // What happens to the next request of a name. Several for one name are for as many requests, in order.
     void respond(std::string name, Response response);  // in place of carrying it out
-    void refuse(std::string name, int status, std::string word,
+    void refuse(const std::string& name, int status, const std::string& word,
                 int times = 1);   // the same, as its service would
     void lose(std::string name);  // carries it out, but the connection ends before the answer
     Held hold(std::string name);  // carries it out, but holds the answer back
