@@ -61,9 +61,9 @@ std::string sign_in_page(const InstalledGoogleClient& client, const Loopback& lo
 async::Task<CloudResult<std::string>> wait_for_code(Loopback& loopback,
                                                     async::Task<CloudResult<void>> opening) {
     auto waiting = loopback.wait();
-    auto first = co_await async::select(opening, waiting);
-    if (first.index() == 1) co_return std::get<1>(std::move(first));
-    auto& opened = std::get<0>(first);
+    auto first = co_await async::select(waiting, opening);
+    if (first.index() == 0) co_return std::get<0>(std::move(first));
+    auto& opened = std::get<1>(first);
     if (!opened) co_return failure(opened);
     co_return co_await waiting;
 }
