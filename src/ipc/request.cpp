@@ -45,15 +45,22 @@ constinit const json::Record SetCapability::json_table{"SetCapability",
 
 }  // namespace request
 
+namespace {
+
+struct Named {
+    std::string op;
+    static const json::Record json_table;
+};
+constinit const json::Record Named::json_table{"Named", {field<&Named::op>("op")}};
+
+}  // namespace
+
 json::Result<Request> read_request(std::string_view line) {
-    auto tree = json::read_text<json::Value>(line);
-    if (!tree) return failure(tree);
-    if (auto* members = tree->as<json::Value::Object>()) {
-        for (json::Value::Member& member : *members) {
-            if (member.key == "op" && member.value == "watch") member.value = "subscribe";  // its other name
-        }
-    }
-    return json::read_tree<Request>(*tree);
+    auto request = json::read_text<Request>(line);
+    if (request) return request;
+    const auto named = json::read_text<Named>(line);
+    if (named && named->op == "watch") return request::Subscribe();  // its other name
+    return request;
 }
 
 }  // namespace pelisto::ipc

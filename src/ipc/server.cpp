@@ -15,7 +15,7 @@ namespace {
 using async::Task;
 using std::chrono::seconds;
 
-constexpr std::string_view kTarget = "pelisto::ipc";
+constexpr std::string_view kTarget = "pelisto_desktop_platform::ipc";
 constexpr std::size_t kMostClients = 32;
 constexpr Duration kPatience = seconds(3);  // with a client that has to send its request or take its answer
 constexpr Duration kLockAllTimeLimit = seconds(110);  // every device of the fleet is asked
