@@ -1,15 +1,20 @@
 #include "ipc/line_stream.h"
 
-#include <array>
+#include <algorithm>
 
 namespace pelisto::ipc {
+namespace {
+
+constexpr std::size_t kChunk = 65'536;
+
+}  // namespace
 
 // False at the end. That a connection broke tells no more than that it ended.
 async::Task<bool> LineStream::receive() {
-    std::array<std::uint8_t, 8192> buffer;
-    const std::ptrdiff_t count = co_await stream_.read_some(buffer);
+    Bytes chunk(kChunk);
+    const std::ptrdiff_t count = co_await stream_.read_some(chunk);
     if (count <= 0) co_return false;
-    received_ += text_of(std::span(buffer).first(static_cast<std::size_t>(count)));
+    received_ += text_of(ByteView(chunk).first(static_cast<std::size_t>(count)));
     co_return true;
 }
 
