@@ -26,7 +26,8 @@ constexpr const char* kNotInThisRelease = "Bu sürümde yalnız pil ve cihaz aya
 constexpr const char* kNotInstalled = "Bu masaüstü işlemi bu kurulumda kullanılamıyor.";
 
 FileResult save(const std::filesystem::path& path, const ui_core::Preferences& preferences) {
-    auto saved = replace_file(path, json::write_text(preferences).value());
+    FileResult saved = make_folder(path.parent_path());
+    if (saved) saved = replace_file(path, json::write_text(preferences).value());
     if (!saved) {
         log::warn(kTarget, "Could not save desktop preferences", {{"error", saved.error().message()}});
     }
