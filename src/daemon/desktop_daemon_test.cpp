@@ -1,0 +1,215 @@
+#include "daemon/desktop_daemon.h"
+
+#include "async/testing.h"
+#include "base/file.h"
+#include "daemon/consent.h"
+#include "daemon/testing.h"
+#include "ipc/client.h"
+
+#include <stdexcept>
+
+#include <gmock/gmock.h>
+
+namespace pelisto::daemon {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using cloud::testing::DirectTransport;
+using engine::EngineError;
+using pelisto::testing::LogCapture;
+using ::testing::IsEmpty;
+
+void play(Task<> test) {
+    async::Loop(async::Loop::Time::Virtual).run(std::move(test));
+}
+
+// The parts of a session, as the configuration would give them.
+Session session_of(testing::Device& device) {
+    const auto http = std::make_shared<DirectTransport>(device.cloud.cloud);
+    return {.device = {.id = model::device_id(1), .fields = {.name = "Masa", .app_version = "1.0.0"}},
+            .http = http,
+            .cloud = {model::device_id(1), cloud::testing::small_cloud_config(), http, device.cloud.store},
+            .offline = device.offline_account()};
+}
+
+// One run of the daemon.
+struct Scene {
+    Scene(const testing::Device& device, engine::EngineResult<Session> session)
+        : daemon(std::move(session), device.folder / "preferences.json", std::make_shared<DesktopConsent>(),
+                 device.folder / "pelisto.sock") {}
+
+    // What the state document says, after some time.
+    Task<std::string> after(Duration time, std::vector<std::string_view> keys) {
+        co_await async::sleep(time);
+        json::Value value = handle.document.get();
+        for (const std::string_view key : keys) {
+            const json::Value* member = value.find(key);
+            value = member ? json::Value(*member) : json::Value();
+        }
+        co_return json::write_text(value).value();
+    }
+
+    DesktopDaemon daemon;
+    DesktopHandle handle = daemon.handle();
+    async::Running<void> running = async::start(daemon.run());
+};
+
+constexpr std::string_view kRunning =
+    R"({"ipc":{"error":null,"restarts":0,"retryInMs":null,"state":"running"}})";
+
+Task<> run_without_a_session() {
+    const LogCapture log;
+    testing::Device device;
+    Scene scene(device, std::unexpected(EngineError::LocalSetup("desktop.json cannot be opened")));
+    EXPECT_EQ(co_await scene.after(0s, {"status"}), "\"loading\"");
+    EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"error\"");
+    EXPECT_EQ(co_await scene.after(0s, {"message"}), "\"Local setup: desktop.json cannot be opened\"");
+    EXPECT_EQ(co_await scene.after(0s, {"edition"}), "\"battery\"");
+    EXPECT_EQ(co_await scene.after(0s, {"features"}), kRunning);
+
+    const auto shown = co_await ipc::snapshot(device.folder / "pelisto.sock");
+    EXPECT_EQ(shown.error().detail, "Local setup: desktop.json cannot be opened");
+
+    scene.daemon.shutdown_token().cancel();
+    co_await scene.running;
+    EXPECT_THAT(device.folder.names(), IsEmpty());
+    EXPECT_THAT(log.lines(), IsEmpty());
+}
+
+TEST(DesktopDaemon, SaysWhatIsWrongWithoutASession) {
+    play(run_without_a_session());
+}
+
+Task<> follow_the_account() {
+    const LogCapture log;
+    testing::Device device;
+    {
+        Scene scene(device, session_of(device));
+        EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"signed_out\"");
+        EXPECT_EQ(co_await scene.after(0s, {"features"}), kRunning) << "there was nobody to sign in";
+    }
+    co_await device.cloud.sign_in();
+    {
+        Scene scene(device, session_of(device));
+        EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"loading\"");
+    }
+    device.cloud.cloud.reachable = false;
+    Scene scene(device, session_of(device));
+    EXPECT_EQ(co_await scene.after(6500ms, {"status"}), "\"loading\"") << "as the one who was signed in last";
+    EXPECT_EQ(co_await scene.after(0s, {"features", "credentials"}),
+              R"({"error":"The service is temporarily unavailable","restarts":3,"retryInMs":4000,)"
+              R"("state":"restarting"})");
+    device.cloud.cloud.reachable = true;
+    EXPECT_EQ(co_await scene.after(1s, {"features"}), kRunning);
+}
+
+TEST(DesktopDaemon, SignsInWhomItRemembers) {
+    play(follow_the_account());
+}
+
+// A keyring with a fault in its first answer.
+struct FaultyStore final : cloud::RefreshTokenStore {
+    Task<cloud::CloudResult<std::optional<std::string>>> read() override {
+        if (reads++ == 0) throw std::runtime_error("a fault");
+        co_return failure;
+    }
+    Task<cloud::CloudResult<void>> replace(std::optional<std::string>) override {
+        co_return cloud::CloudResult<void>();
+    }
+    cloud::CloudResult<std::optional<std::string>> failure;
+    int reads = 0;
+};
+
+Task<> fail() {
+    struct Case {
+        cloud::CloudFailure failure;
+        std::string_view error;
+        std::string_view state;
+    };
+    const Case cases[] = {{cloud::CloudFailure::CredentialStorage,
+                           "\"Temporary failure: credential store unavailable\"", "\"restarting\""},
+                          {cloud::CloudFailure::Unauthorized,
+                           "\"Local setup: could not restore desktop account\"", "\"stopped\""}};
+    for (const Case& each : cases) {
+        testing::Device device;
+        const auto store = std::make_shared<FaultyStore>();
+        store->failure = std::unexpected(each.failure);
+        Session session = session_of(device);
+        session.cloud = {model::device_id(1), cloud::testing::small_cloud_config(), session.http, store};
+        Scene scene(device, std::move(session));
+        EXPECT_EQ(co_await scene.after(500ms, {"features", "credentials", "error"}),
+                  "\"Temporary failure: feature panicked\"");
+        EXPECT_EQ(co_await scene.after(1s, {"features", "credentials", "error"}), each.error);
+        EXPECT_EQ(co_await scene.after(0s, {"features", "credentials", "state"}), each.state);
+        EXPECT_EQ(co_await scene.after(0s, {"status"}), "\"signed_out\"");
+    }
+}
+
+TEST(DesktopDaemon, OutlivesTheFaultsOfItsFeatures) {
+    const LogCapture log;
+    play(fail());
+}
+
+Task<> take_turns() {
+    const LogCapture log;
+    testing::Device device;
+    std::optional<Scene> first;
+    first.emplace(device, session_of(device));
+    co_await async::sleep(500ms);
+    Scene second(device, session_of(device));
+    EXPECT_EQ(co_await second.after(500ms, {"features", "ipc", "error"}),
+              "\"Temporary failure: desktop IPC unavailable\"");
+    EXPECT_TRUE(log.contains("Desktop IPC unavailable error=\"Address already in use\""));
+    first.reset();
+    EXPECT_EQ(co_await second.after(1s, {"features", "ipc", "state"}), "\"running\"");
+}
+
+TEST(DesktopDaemon, WaitsForAnotherOneToGiveUpTheLocalChannel) {
+    play(take_turns());
+}
+
+Task<> run_for_a_while(testing::Device& device) {
+    co_await device.cloud.sign_in();
+    Scene scene(device, session_of(device));
+    co_await async::sleep(3s);
+    co_await ipc::snapshot(device.folder / "pelisto.sock");
+}
+
+TEST(DesktopDaemon, CanBeDroppedAtAnyMoment) {
+    const LogCapture log;
+    testing::Device device;
+    const int turns = async::testing::abandon_everywhere(
+        [&] { return run_for_a_while(device); },
+        [&] { EXPECT_FALSE(std::filesystem::exists(device.folder / "pelisto.sock")); });
+    EXPECT_GT(turns, 10);
+}
+
+TEST(DesktopDaemon, StartsWithAnyPreferences) {
+    async::Loop loop(async::Loop::Time::Virtual);
+    const LogCapture log;
+    testing::Device device;
+    const std::filesystem::path file = device.folder / "preferences.json";
+    const auto warnings = [&] {
+        const std::size_t before = log.lines().size();
+        const Scene scene(device, session_of(device));
+        return log.lines().size() - before;
+    };
+    EXPECT_EQ(warnings(), 0) << "a new installation";
+    for (const auto& [text, expected] : {std::pair<std::string, std::size_t>{R"({"modules":["camera"]})", 0},
+                                         {R"({"modules":[],"modules":[]})", 1},
+                                         {"", 1}}) {
+        EXPECT_TRUE(replace_file(file, text));
+        EXPECT_EQ(warnings(), expected) << text;
+        EXPECT_EQ(read_file(file, 1000), text);
+    }
+    std::filesystem::remove(file);
+    std::filesystem::create_directory(file);
+    EXPECT_EQ(warnings(), 1);
+    EXPECT_THAT(log.lines().back(),
+                "WARN pelisto_desktop_platform::daemon: Could not load desktop preferences "
+                "error=\"Is a directory\"");
+}
+
+}  // namespace
+}  // namespace pelisto::daemon
