@@ -91,7 +91,7 @@ async::Task<CloudResult<DeviceArrangement>> change_arrangement(FirestoreFleetRep
         if (changed || changed.error() != CloudFailure::RuleDenied) co_return changed;
         const auto stored = co_await read_arrangement(repository, epoch);
         if (!stored) co_return std::unexpected(stored.error());
-        if (decided_on == stored->update_time) co_return changed;
+        if (decided_on && *decided_on == stored->update_time) co_return changed;
         co_await async::sleep(pause);
     }
     co_return co_await attempt();

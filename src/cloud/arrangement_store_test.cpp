@@ -122,6 +122,7 @@ Task<> fail_to_send() {
         bool dropped;
     };
     const Case cases[] = {
+        {kCommit, 403, "PERMISSION_DENIED", 1, "RuleDenied", true},  // while nothing is stored yet
         {kDevices, 503, "UNAVAILABLE", 1, "NetworkUnavailable", false},
         {kDevices, 200, "", 1, "InvalidData", false},
         {kDevices, 400, "INVALID_ARGUMENT", 1, "Unexpected", false},
@@ -171,8 +172,11 @@ Task<> change_meanwhile() {
     co_await ada.fleet.start(3);
     const auto store = co_await ada.open();
     EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 0}}}));
+    ada.cloud.refuse(kRead, 403, "PERMISSION_DENIED");
+    EXPECT_TRUE(co_await store->sync_now()) << "what has not been read can't have been refused";
 
     // The store refuses what doesn't follow from its present document. That says nothing about the edit.
+    EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 1}}}));
     auto reading = ada.cloud.hold(kRead);
     ada.cloud.refuse(kCommit, 403, "PERMISSION_DENIED");
     auto pass = store->sync_now();
@@ -186,11 +190,11 @@ Task<> change_meanwhile() {
     EXPECT_TRUE(co_await store->edit({Place{kDesk, {1, 0}}, Place{kDesk, {2, 0}}}));
     writing.release.send({});
     EXPECT_TRUE(co_await pass);
-    EXPECT_EQ(ada.stored(), (Tiles{{kPhone, {0, 0}}, {kWatch, {3, 3}}}));
+    EXPECT_EQ(ada.stored(), (Tiles{{kPhone, {0, 1}}, {kWatch, {3, 3}}}));
     EXPECT_THAT(store->view().pending,
                 ElementsAre(ArrangementOp(Place{kDesk, {1, 0}}), ArrangementOp(Place{kDesk, {2, 0}})));
     EXPECT_TRUE(co_await store->sync_now());
-    EXPECT_EQ(ada.stored(), (Tiles{{kPhone, {0, 0}}, {kDesk, {2, 0}}, {kWatch, {3, 3}}}));
+    EXPECT_EQ(ada.stored(), (Tiles{{kPhone, {0, 1}}, {kDesk, {2, 0}}, {kWatch, {3, 3}}}));
 }
 
 TEST(ArrangementStore, SendsWhatOthersChangeMeanwhile) {
@@ -204,6 +208,7 @@ Task<> meet_a_newer_version() {
     EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 0}}}));
     const Tiles tiles{{kWatch, {3, 3}}};
     ada.store(tiles, 2);
+    const LogCapture log;
     const std::string stored = ada.fleet.stored("arrangement/current");
     EXPECT_EQ(failure_of(co_await store->sync_now()),
               "InvalidInput(\"arrangement schema is newer than this client\")");
