@@ -27,22 +27,27 @@ public:
 
     class [[nodiscard]] Next {
     public:
-        explicit Next(ItemStream& stream) : stream_(stream) {}
+        explicit Next(ItemStream& stream) : stream_(&stream) {}
+        Next(Next&& other) noexcept : stream_(std::exchange(other.stream_, nullptr)) {}
+        ~Next() { leave(); }
+
         bool poll(async::Node& node) {
-            if (!stream_.step_) return true;
-            if (!stream_.work_) stream_.work_ = stream_.step_();
-            return stream_.work_.poll(node);
+            if (!stream_->step_) return true;
+            if (!stream_->work_) stream_->work_ = stream_->step_();
+            return stream_->work_.poll(node);
         }
         std::optional<Item> take() {
-            if (!stream_.step_) return std::nullopt;
-            std::optional<Item> item = stream_.work_.take();
-            if (!item) stream_.step_ = nullptr;
+            if (!stream_->step_) return std::nullopt;
+            std::optional<Item> item = stream_->work_.take();
+            if (!item) stream_->step_ = nullptr;
             return item;
         }
-        void leave() noexcept { stream_.work_.leave(); }
+        void leave() noexcept {
+            if (stream_) stream_->work_.leave();
+        }
 
     private:
-        ItemStream& stream_;
+        ItemStream* stream_;
     };
     Next next() { return Next(*this); }
 

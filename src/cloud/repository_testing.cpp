@@ -32,4 +32,19 @@ std::string TestFleet::stored(std::string_view path) const {
     return test_.cloud.documents.fields(whole_path(path));
 }
 
+namespace {
+
+async::Task<> start_and_play(TestFleet& fleet, async::Task<> (*test)(TestFleet& fleet)) {
+    co_await fleet.start();
+    co_await test(fleet);
+}
+
+}  // namespace
+
+void play(async::Task<> (*test)(TestFleet& fleet)) {
+    async::Loop loop(async::Loop::Time::Virtual);
+    TestFleet fleet;
+    loop.run(start_and_play(fleet, test));
+}
+
 }  // namespace pelisto::cloud::testing

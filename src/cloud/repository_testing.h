@@ -33,6 +33,9 @@ private:
     TestSession test_;
 };
 
+// Plays a test on a fleet of two, in virtual time.
+void play(async::Task<> (*test)(TestFleet& fleet));
+
 // The name of why something failed; empty if it didn't.
 template <class T>
 std::string failure_of(const CloudResult<T>& result) {

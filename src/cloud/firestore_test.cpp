@@ -1,0 +1,212 @@
+#include "cloud/firestore.h"
+
+#include "async/async.h"
+#include "base/testing.h"
+#include "cloud/repository_testing.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::cloud {
+namespace {
+
+using async::Task;
+using pelisto::testing::LogCapture;
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using testing::failure_of;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using testing::play;
+using testing::TestFleet;
+
+const std::string kDevice = "apps/pelisto/users/ada/devices/x";
+const std::string kGet = "GET documents/" + kDevice;
+const std::string kProbe = "GET documents/apps/pelisto/users/ada/devices/session";
+const std::string kName = "projects/small-cloud/databases/(default)/documents/" + kDevice;
+
+bool is_signed_in(const TestFleet& fleet) {
+    return fleet.session().user().get().has_value();
+}
+
+Task<> meet_refusals() {
+    struct Case {
+        int answer;
+        int probe;  // 0: none is expected
+        std::string_view expected;
+        bool signed_in;
+    };
+    for (const Case& each : {Case{403, 404, "RuleDenied", true}, Case{403, 500, "RuleDenied", true},
+                             Case{403, 403, "Unauthorized", false}, Case{403, 401, "Unauthorized", false},
+                             Case{401, 0, "Unauthorized", false}, Case{409, 0, "Conflict", true},
+                             Case{400, 0, "Unexpected", true}, Case{503, 0, "NetworkUnavailable", true}}) {
+        TestFleet fleet;
+        co_await fleet.start();
+        const Firestore store = fleet.device().firestore();
+        fleet.cloud().respond(kGet, {.status = each.answer, .body = "no JSON"});
+        if (each.probe) fleet.cloud().respond(kProbe, {.status = each.probe});
+        EXPECT_EQ(failure_of(co_await store.get(fleet.session().epoch(), kDevice)), each.expected);
+        EXPECT_EQ(is_signed_in(fleet), each.signed_in) << each.answer << ' ' << each.probe;
+        EXPECT_EQ(fleet.cloud().take_names().size(), each.probe ? 2 : 1);
+    }
+}
+
+TEST(Firestore, SignsOutOnlyWhoseTokenIsRefused) {
+    async::Loop(async::Loop::Time::Virtual).run(meet_refusals());
+}
+
+Task<> change_the_account_meanwhile(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    FirebaseAuthSession& session = fleet.session();
+    const std::string good_token = fleet.cloud().provider.id_token(small_cloud::kAda);
+
+    {
+        auto held = fleet.cloud().hold("POST accounts:signInWithIdp");
+        auto sign_in = async::start(session.sign_in_with_google_id_token(good_token));
+        co_await held.arrived;
+        fleet.cloud().take_log();
+        EXPECT_EQ(failure_of(co_await store.get(session.epoch(), kDevice)), "Conflict");
+        EXPECT_THAT(fleet.cloud().take_names(), IsEmpty());
+        {
+            const auto release = std::move(held);
+        }
+        co_await sign_in;
+    }
+
+    // Refused for a token that is no longer the current one: the new one is not blamed.
+    auto refused = std::make_optional(fleet.cloud().hold(kGet));
+    fleet.cloud().tokens.end_sessions(small_cloud::kAda);
+    auto late = async::start(store.get(session.epoch(), kDevice));
+    co_await refused->arrived;
+    EXPECT_TRUE(co_await session.sign_in_with_google_id_token(good_token));
+    refused.reset();
+    EXPECT_EQ(failure_of(co_await late), "Unauthorized");
+    EXPECT_TRUE(is_signed_in(fleet));
+
+    // A good answer for somebody who has left.
+    auto held = std::make_optional(fleet.cloud().hold(kGet));
+    late = async::start(store.get(session.epoch(), kDevice));
+    co_await held->arrived;
+    EXPECT_TRUE(co_await session.sign_out());
+    held.reset();
+    EXPECT_EQ(failure_of(co_await late), "Unauthorized");
+}
+
+TEST(Firestore, HandsNothingOutAfterTheAccountHasChanged) {
+    play(change_the_account_meanwhile);
+}
+
+Task<> get_documents(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    fleet.put_fields("devices/x", {});
+    EXPECT_EQ((co_await store.get(epoch, kDevice)).value()->name, kName);
+    EXPECT_FALSE((co_await store.get(epoch, kDevice + "y")).value());
+    fleet.cloud().respond(kGet, {.body = R"({"name":"another"})"});
+    EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "InvalidData");
+
+    // In a transaction.
+    struct Case {
+        std::string answer;
+        std::string_view expected;
+    };
+    const std::string quoted = '"' + kName + '"';
+    const Case cases[] = {{R"([{"missing":)" + quoted + "}]", "missing"},
+                          {R"([{"found":{"name":)" + quoted + "}}]", "found"},
+                          {R"([{"missing":"another"}])", "InvalidData"},
+                          {R"([{"found":{"name":"another"}}])", "InvalidData"},
+                          {R"([{"missing":)" + quoted + "},{}]", "InvalidData"},
+                          {"[]", "InvalidData"},
+                          {"{}", "InvalidData"},
+                          {"[", "InvalidData"}};
+    for (const Case& each : cases) {
+        fleet.cloud().respond("POST documents:batchGet", {.body = each.answer});
+        const auto read = co_await store.get(epoch, kDevice, "t");
+        EXPECT_EQ(read ? *read ? "found" : "missing" : failure_of(read), each.expected) << each.answer;
+    }
+    fleet.cloud().refuse("POST documents:batchGet", 404, "NOT_FOUND");
+    EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice, "t")), "NotFound");
+    EXPECT_EQ(fleet.cloud().take_log().back().body, R"({"documents":[)" + quoted + R"(],"transaction":"t"})");
+}
+
+TEST(Firestore, TellsAMissingDocumentFromAFailure) {
+    play(get_documents);
+}
+
+Task<> list_documents(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    const std::string request = "GET documents/" + store.collection("alerts");
+    struct Case {
+        std::vector<std::string> pages;
+        std::string_view expected;
+    };
+    const Case cases[] = {
+        {{"{}"}, "[]"},
+        {{R"({"documents":[1,2],"nextPageToken":"a+/="})", R"({"documents":[3],"nextPageToken":""})"},
+         "[1,2,3]"},
+        {{R"({"documents":[1],"nextPageToken":"a"})", R"({"nextPageToken":"a"})"}, "InvalidData"},
+        {{R"({"documents":[1],"nextPageToken":"a"})", R"([])"}, "InvalidData"},
+        {{R"({"documents":{}})"}, "InvalidData"},
+        {{R"({"nextPageToken":5})"}, "InvalidData"},
+    };
+    for (const Case& each : cases) {
+        for (const std::string& page : each.pages) fleet.cloud().respond(request, {.body = page});
+        const auto listed = co_await store.list(epoch, store.collection("alerts"));
+        EXPECT_EQ(listed ? json::write_text(*listed).value() : failure_of(listed), each.expected);
+        const auto log = fleet.cloud().take_log();
+        EXPECT_EQ(log.size(), each.pages.size());
+        EXPECT_THAT(log.front().target, EndsWith("/alerts?pageSize=300"));
+        if (each.expected == "[1,2,3]") {
+            EXPECT_THAT(log[1].target, EndsWith("/alerts?pageSize=300&pageToken=a%2B%2F%3D"));
+        }
+    }
+    fleet.cloud().respond("POST documents/apps/pelisto/users/ada:runQuery",
+                          {.body = R"([{"readTime":"x"},{"document":1},5])"});
+    EXPECT_EQ(json::write_text((co_await store.query(epoch, store.account(), 7)).value()), "[1]");
+    EXPECT_EQ(fleet.cloud().take_log().front().body, R"({"structuredQuery":7})");
+}
+
+TEST(Firestore, ListsAllPagesOrNothing) {
+    play(list_documents);
+}
+
+Task<> write_documents(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    for (const char* answer : {"{}", R"({"transaction":""})", R"({"transaction":5})"}) {
+        fleet.cloud().respond("POST documents:beginTransaction", {.body = answer});
+        EXPECT_EQ(failure_of(co_await store.begin(epoch)), "InvalidData") << answer;
+    }
+
+    const DocumentFields fields{{"b", documents::string("1")}, {"a", documents::boolean(true)}};
+    json::Value missing;
+    missing["exists"] = false;
+    const json::Value whole = store.update(kDevice, fields, missing, false);
+    EXPECT_TRUE(co_await store.commit(epoch, whole));
+    EXPECT_EQ(fleet.stored("devices/x"), R"({"a":{"booleanValue":true},"b":{"stringValue":"1"}})");
+    const std::string written =
+        R"({"currentDocument":{"exists":false},"update":{"fields":{"a":{"booleanValue":true},"b":)"
+        R"({"stringValue":"1"}},"name":")" +
+        kName + R"("})";
+    EXPECT_EQ(fleet.cloud().take_log().back().body, R"({"writes":[)" + written + "}]}");
+    const json::Value some = store.update(kDevice, fields, missing, true);
+    EXPECT_EQ(failure_of(co_await store.commit(epoch, some, "t")), "Unexpected") << "no such transaction";
+    EXPECT_EQ(fleet.cloud().take_log().back().body,
+              R"({"transaction":"t","writes":[)" + written + R"(,"updateMask":{"fieldPaths":["a","b"]}}]})");
+
+    const LogCapture log;
+    fleet.cloud().refuse("POST documents:rollback", 503, "UNAVAILABLE");
+    co_await store.rollback(epoch, "t");
+    EXPECT_THAT(
+        log.lines(),
+        ElementsAre(HasSubstr(R"(Firestore transaction rollback failed error="NetworkUnavailable")")));
+    co_await store.rollback(epoch + 1, "t");
+    EXPECT_EQ(log.lines().size(), 1);
+}
+
+TEST(Firestore, WritesUnderAPrecondition) {
+    play(write_documents);
+}
+
+}  // namespace
+}  // namespace pelisto::cloud
