@@ -179,7 +179,7 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
 }
 
 async::Task<CloudResult<void>> ArrangementStore::fetch(bool after_flush) {
-    auto stored = co_await read_arrangement(repository_, repository_.epoch());
+    const auto stored = co_await read_arrangement(repository_, repository_.epoch());
     if (stored) {
         state_.offline = false;
         if (!after_flush) state_.diverged = false;
@@ -187,14 +187,14 @@ async::Task<CloudResult<void>> ArrangementStore::fetch(bool after_flush) {
             log::warn(kTarget, "Dropped queued arrangement changes: the map is read-only");
             state_.pending.clear();
         }
-        state_.stored = *std::move(stored);
+        state_.stored = *stored;
         state_.landed.reset();
     } else if (stored.error() == CloudFailure::NetworkUnavailable) {
         state_.offline = true;
     }
     co_await persist();
     publish();
-    if (!stored) co_return failure(stored);
+    if (!stored) co_return std::unexpected(stored.error());
     co_return CloudResult<void>();
 }
 

@@ -115,22 +115,22 @@ Task<> fail_to_send() {
     const auto store = co_await ada.open();
     struct Case {
         std::string request;
-        int status;
         std::string word;  // none: the answer is garbled
-        int times;
         std::string expected;
+        int status;
+        int times;
         bool dropped;
     };
     const Case cases[] = {
-        {kCommit, 403, "PERMISSION_DENIED", 1, "RuleDenied", true},  // while nothing is stored yet
-        {kDevices, 503, "UNAVAILABLE", 1, "NetworkUnavailable", false},
-        {kDevices, 200, "", 1, "InvalidData", false},
-        {kDevices, 400, "INVALID_ARGUMENT", 1, "Unexpected", false},
-        {kDevices, 403, "PERMISSION_DENIED", 1, "RuleDenied", true},
-        {kRead, 200, "", 1, "InvalidData", false},
-        {kCommit, 409, "ABORTED", 5, "Conflict", false},
-        {kCommit, 403, "PERMISSION_DENIED", 1, "RuleDenied", true},
-        {kCommit, 400, "INVALID_ARGUMENT", 1, "Unexpected", true},
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},  // while nothing is stored yet
+        {kDevices, "UNAVAILABLE", "NetworkUnavailable", 503, 1, false},
+        {kDevices, "", "InvalidData", 200, 1, false},
+        {kDevices, "INVALID_ARGUMENT", "Unexpected", 400, 1, false},
+        {kDevices, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},
+        {kRead, "", "InvalidData", 200, 1, false},
+        {kCommit, "ABORTED", "Conflict", 409, 5, false},
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},
+        {kCommit, "INVALID_ARGUMENT", "Unexpected", 400, 1, true},
     };
     int row = 0;
     for (const Case& each : cases) {
