@@ -47,16 +47,19 @@ TEST(ArrangementCache, KeepsTexts) {
 
 // A daemon that drops one session and starts the next: the new one must see what the old one was writing, and
 // must not be overwritten by it.
+Task<> next_session(FileCache cache) {
+    EXPECT_EQ(co_await cache.read("ada"), "old");
+    EXPECT_TRUE(co_await cache.write("ada", "new"));
+    EXPECT_EQ(co_await cache.read("ada"), "new");
+}
+
 Task<> abandon_writes() {
     const TestFolder folder;
     const FileCache cache(folder.path());
     for (int round = 0; round < 5; ++round) {
         const auto old = co_await async::select(cache.write("ada", "old"), async::yield());
         EXPECT_EQ(old.index(), 1);
-        const FileCache next = cache;
-        EXPECT_EQ(co_await next.read("ada"), "old");
-        EXPECT_TRUE(co_await next.write("ada", "new"));
-        EXPECT_EQ(co_await next.read("ada"), "new");
+        co_await next_session(cache);
     }
 }
 

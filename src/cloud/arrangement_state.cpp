@@ -56,7 +56,7 @@ ArrangementView ArrangementState::view() const {
     ArrangementView view{.pending = pending};
     std::tie(view.arrangement, view.dropped) = base();
     // One that doesn't apply now may do so on what is stored when it is sent.
-    for (const ArrangementOp& op : pending) static_cast<void>(view.arrangement.apply(op));
+    for (const ArrangementOp& op : pending) std::ignore = view.arrangement.apply(op);
     if (stored.fields) {
         view.updated_by = stored.fields->updated_by;
         view.updated_at = stored.fields->updated_at;

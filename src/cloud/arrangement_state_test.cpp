@@ -32,8 +32,8 @@ ArrangementState stored(std::uint64_t revision = 7) {
 }
 
 std::vector<ArrangementOp> places(int count) {
-    std::vector<ArrangementOp> ops;
-    for (int i = 0; i < count; ++i) ops.emplace_back(Place{kWatch, {i, 9}});
+    std::vector<ArrangementOp> ops(count);
+    for (int i = 0; i < count; ++i) ops[i] = Place{kWatch, {i, 9}};
     return ops;
 }
 
@@ -72,7 +72,7 @@ TEST(ArrangementState, ShowsTheMostImportantStatus) {
 }
 
 TEST(ArrangementState, QueuesAllEditsOrNone) {
-    const auto refused = [](ArrangementState state, std::vector<ArrangementOp> ops) {
+    const auto refused = [](ArrangementState state, const std::vector<ArrangementOp>& ops) {
         const std::string before = state.cache_text();
         const auto edited = state.edit(ops);
         EXPECT_EQ(state.cache_text(), before);

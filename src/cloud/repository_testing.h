@@ -27,6 +27,7 @@ public:
 
     small_cloud::SmallCloud& cloud() { return test_.cloud; }
     FirebaseAuthSession& session() const { return *test_.session; }
+    MemoryTokenStore& tokens() const { return *test_.store; }
 
 private:
     TestSession test_;
