@@ -1,0 +1,40 @@
+#pragma once
+
+#include "async/sync.h"
+#include "cloud/auth_session.h"
+#include "cloud/config.h"
+#include "cloud/installed_client.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace pelisto::cloud {
+
+// One refresh token in the person's keyring. What it is for names its entry, never whose it is, so that the
+// next run finds it: each project, client and profile has one of its own.
+class DesktopRefreshTokenStore final : public RefreshTokenStore {
+public:
+    using Created = CloudResult<std::shared_ptr<DesktopRefreshTokenStore>>;
+
+    // For DesktopGoogleSignIn and for FirebaseAuthSession. A blank profile is InvalidInput.
+    static Created for_google(const InstalledGoogleClient& client, std::string_view profile);
+    static Created for_firebase(const FirebaseConfig& config, std::string_view profile);
+
+    // Both fail with CredentialStorage where there is no keyring, or it refuses.
+    async::Task<CloudResult<std::optional<std::string>>> read() override;
+    async::Task<CloudResult<void>> replace(std::optional<std::string> token) override;
+
+    const std::string& target() const { return target_; }  // the entry's name
+
+private:
+    explicit DesktopRefreshTokenStore(std::string target) : target_(std::move(target)) {}
+    static Created create(std::string_view kind, std::string_view first, std::string_view second,
+                          std::string_view profile);
+
+    const std::string target_;
+    const std::shared_ptr<async::Mutex> lock_ = std::make_shared<async::Mutex>();
+};
+
+}  // namespace pelisto::cloud

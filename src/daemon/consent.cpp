@@ -1,0 +1,93 @@
+#include "daemon/consent.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <utility>
+
+namespace pelisto::daemon {
+
+using namespace std::chrono_literals;
+using engine::ConsentAnswer;
+
+namespace {
+
+constexpr std::size_t kMostQuestions = 8;
+
+// How long a person has for their answer.
+Duration time_to_answer(std::string_view feature) {
+    constexpr std::pair<std::string_view, Duration> kTimes[] = {
+        {"terminal", 30s}, {"folder", 30s}, {"folder-read", 30s}, {"folder-write", 30s}, {"system", 45s}};
+    const auto* found = std::ranges::find(kTimes, feature, &std::pair<std::string_view, Duration>::first);
+    return found == std::end(kTimes) ? 90s : found->second;
+}
+
+}  // namespace
+
+// A question never outlives whoever asks it.
+struct DesktopConsent::Withdrawal {
+    Withdrawal(DesktopConsent& its_broker, std::uint64_t its_id) : broker(its_broker), id(its_id) {}
+    Withdrawal(const Withdrawal&) = delete;
+    Withdrawal& operator=(const Withdrawal&) = delete;
+    ~Withdrawal() {
+        if (broker.pending_.erase(id) > 0) broker.changed_.set({});
+    }
+    DesktopConsent& broker;
+    std::uint64_t id;
+};
+
+async::Task<ConsentAnswer> DesktopConsent::ask(model::DeviceId peer, std::string peer_name,
+                                               std::string feature, std::string subject) {
+    if (is_one_too_many(peer, feature)) co_return ConsentAnswer::Deny;
+    const Duration time = time_to_answer(feature);
+    const std::uint64_t id = ++last_id_;
+    auto [reply, answer] = async::one_shot<ConsentAnswer>();
+    const Withdrawal withdrawal(*this, id);
+    pending_.emplace(id, Pending{.shown = {.question = {.id = id,
+                                                        .peer = peer,
+                                                        .peer_name = std::move(peer_name),
+                                                        .feature = std::move(feature),
+                                                        .subject = std::move(subject)},
+                                           .expires_at = async::utc_now() + time},
+                                 .deadline = async::later(async::MonoClock::now(), time),
+                                 .reply = std::move(reply)});
+    changed_.set({});
+    const auto given = co_await async::with_timeout(time, answer);
+    co_return given ? given->value_or(ConsentAnswer::Deny) : ConsentAnswer::Deny;
+}
+
+bool DesktopConsent::is_one_too_many(const model::DeviceId& peer, const std::string& feature) const {
+    return pending_.size() >= kMostQuestions || std::ranges::any_of(pending_, [&](const auto& entry) {
+               const engine::ConsentQuestion& question = entry.second.shown.question;
+               return question.peer == peer && question.feature == feature;
+           });
+}
+
+bool DesktopConsent::answer(std::uint64_t id, ConsentAnswer answer) {
+    auto entry = pending_.extract(id);
+    if (!entry) return false;
+    changed_.set({});
+    return entry.mapped().deadline > async::MonoClock::now() && entry.mapped().reply.send(answer);
+}
+
+void DesktopConsent::withdraw_peer(const model::DeviceId& peer) {
+    const auto removed =
+        std::erase_if(pending_, [&](const auto& entry) { return entry.second.shown.question.peer == peer; });
+    if (removed > 0) changed_.set({});
+}
+
+void DesktopConsent::clear() {
+    pending_.clear();
+    changed_.set({});
+}
+
+std::vector<engine::PendingQuestion> DesktopConsent::current() const {
+    const async::Instant now = async::MonoClock::now();
+    std::vector<engine::PendingQuestion> questions;
+    for (const auto& [id, pending] : pending_) {
+        if (pending.deadline > now) questions.push_back(pending.shown);
+    }
+    return questions;
+}
+
+}  // namespace pelisto::daemon

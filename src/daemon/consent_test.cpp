@@ -1,0 +1,138 @@
+#include "daemon/consent.h"
+
+#include "model/ids_testing.h"
+
+#include <gtest/gtest.h>
+
+namespace pelisto::daemon {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using engine::ConsentAnswer;
+using model::device_id;
+
+void play(Task<> test) {
+    async::Loop(async::Loop::Time::Virtual).run(std::move(test));
+}
+
+// Peers that ask at the same time, each on its own.
+struct Asking {
+    Task<> ask(int device, std::string feature) {
+        tasks.spawn(consent.ask(device_id(device), "Masa", std::move(feature), "Terminal aç"));
+        co_await async::yield();
+    }
+    Task<ConsentAnswer> next() { co_return (co_await tasks.next()).value.value(); }
+    std::vector<std::uint64_t> ids() const {
+        std::vector<std::uint64_t> ids;
+        for (const auto& each : consent.current()) ids.push_back(each.question.id);
+        return ids;
+    }
+
+    DesktopConsent consent;
+    async::WatchReader<async::Unit> changes = consent.changes();
+    async::TaskSet<ConsentAnswer> tasks;
+};
+using Ids = std::vector<std::uint64_t>;
+
+Task<> answer_questions() {
+    Asking test;
+    co_await test.ask(1, "terminal");
+    EXPECT_TRUE(co_await test.changes.changed());
+    EXPECT_EQ(test.consent.current(),
+              (std::vector<engine::PendingQuestion>{
+                  {{1, device_id(1), "Masa", "terminal", "Terminal aç"}, async::utc_now() + 30s}}));
+
+    co_await async::sleep(29s);
+    EXPECT_TRUE(test.consent.answer(1, ConsentAnswer::Allow));
+    EXPECT_TRUE(test.changes.has_changed());
+    EXPECT_FALSE(test.consent.answer(1, ConsentAnswer::Allow));
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Allow);
+
+    co_await test.ask(1, "terminal");
+    EXPECT_TRUE(test.consent.answer(2, ConsentAnswer::Deny));
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+}
+
+TEST(DesktopConsent, BringsTheAnswerToWhoeverAsks) {
+    play(answer_questions());
+}
+
+Task<> let_questions_expire() {
+    for (const auto& [feature, time] : {std::pair<std::string, Duration>{"terminal", 30s},
+                                        {"folder", 30s},
+                                        {"folder-read", 30s},
+                                        {"folder-write", 30s},
+                                        {"system", 45s},
+                                        {"terminal.v1", 90s}}) {
+        Asking test;
+        async::Sleep until_then = async::sleep(time);
+        co_await test.ask(1, feature);
+        co_await until_then;
+        EXPECT_EQ(test.ids(), Ids()) << "the person's answer would come too late";
+        EXPECT_FALSE(test.consent.answer(1, ConsentAnswer::Allow));
+        EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+    }
+}
+
+TEST(DesktopConsent, RefusesWhatNobodyAnswers) {
+    play(let_questions_expire());
+}
+
+Task<> ask_too_much() {
+    Asking test;
+    for (int device = 1; device <= 7; ++device) co_await test.ask(device, "terminal");
+    test.changes.get_and_mark();
+    co_await test.ask(1, "terminal");
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny) << "it has one open already";
+    EXPECT_FALSE(test.changes.has_changed());
+
+    co_await test.ask(1, "folder");
+    test.changes.get_and_mark();
+    co_await test.ask(8, "terminal");
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+    EXPECT_FALSE(test.changes.has_changed());
+    EXPECT_EQ(test.ids(), (Ids{1, 2, 3, 4, 5, 6, 7, 8}));
+}
+
+TEST(DesktopConsent, HasRoomForEightQuestionsAndOneOfAKind) {
+    play(ask_too_much());
+}
+
+Task<> withdraw_questions() {
+    Asking test;
+    co_await test.ask(1, "terminal");
+    co_await test.ask(2, "terminal");
+    co_await test.ask(1, "folder");
+    test.changes.get_and_mark();
+    test.consent.withdraw_peer(device_id(3));
+    EXPECT_FALSE(test.changes.has_changed());
+    test.consent.withdraw_peer(device_id(1));
+    EXPECT_TRUE(test.changes.has_changed());
+    EXPECT_EQ(test.ids(), Ids{2});
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+    test.consent.clear();
+    EXPECT_EQ(test.ids(), Ids());
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+}
+
+TEST(DesktopConsent, RefusesWhatIsWithdrawn) {
+    play(withdraw_questions());
+}
+
+TEST(DesktopConsent, ForgetsWhoeverNoLongerAsks) {
+    DesktopConsent consent;
+    auto changes = consent.changes();
+    async::Loop loop(async::Loop::Time::Virtual);
+    auto asking = consent.ask(device_id(1), "Masa", "terminal", "");
+    loop.run_turns(asking, 1);
+    EXPECT_EQ(consent.current().size(), 1);
+    changes.get_and_mark();
+    asking.reset();
+    EXPECT_TRUE(consent.current().empty());
+    EXPECT_TRUE(changes.has_changed());
+}
+
+}  // namespace
+}  // namespace pelisto::daemon

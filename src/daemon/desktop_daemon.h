@@ -1,0 +1,54 @@
+#pragma once
+
+#include "async/async.h"
+#include "base/json.h"
+#include "daemon/session.h"
+#include "daemon/ui_request.h"
+#include "engine/error.h"
+
+#include <filesystem>
+#include <memory>
+
+namespace pelisto::daemon {
+
+class Controller;
+class DesktopConsent;
+
+// What the program's entry has of a daemon.
+struct DesktopHandle {
+    std::shared_ptr<Controller> controller;
+    async::WatchReader<json::Value> document;  // the state document
+    async::Receiver<UiRequest> ui_requests;    // closed once the daemon is gone
+};
+
+// All that runs while Pelisto runs: it signs the person in, follows their fleet, keeps the state document and
+// serves the local channel.
+//
+//     DesktopDaemon daemon(std::move(session), folder / "preferences.json", consent, socket);
+//     DesktopHandle handle = daemon.handle();
+//     co_await async::select(daemon.run(), show_windows(handle), platform::stop_signal());
+class DesktopDaemon {
+public:
+    // Always succeeds: without a session, the state document says what is wrong. `socket` is where the local
+    // channel will be, platform::local_socket_path().
+    DesktopDaemon(engine::EngineResult<Session> session, std::filesystem::path preferences,
+                  std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket);
+    DesktopDaemon(const DesktopDaemon&) = delete;
+    DesktopDaemon& operator=(const DesktopDaemon&) = delete;
+    ~DesktopDaemon();
+
+    // Once.
+    DesktopHandle handle();
+
+    // Cancelling it ends the run.
+    async::CancelToken shutdown_token() const;
+
+    // Once, too. Dropping it ends everything at once.
+    async::Task<> run();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace pelisto::daemon

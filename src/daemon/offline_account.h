@@ -1,0 +1,58 @@
+#pragma once
+
+#include "async/async.h"
+#include "base/digest.h"
+#include "cloud/firebase_auth_session.h"
+#include "model/ids.h"
+#include "platform/link_key.h"
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace pelisto::daemon {
+
+// Lets the daemon go on as the person who was signed in last while the cloud can't be reached. Each sign-in
+// leaves a small signed record on the disk, which holds for this device, this profile of credentials and the
+// refresh token of that moment. A record for others is as good as none.
+class OfflineAccount {
+public:
+    OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
+                   std::shared_ptr<const platform::LinkKeyStore> keys, std::filesystem::path file,
+                   std::string profile, const model::DeviceId& device);
+
+    // Whom the record names, while nobody could be asked.
+    async::WatchReader<std::optional<std::string>> user_id() const { return user_id_.subscribe(); }
+    void clear_user_id() { user_id_.set(std::nullopt); }
+
+    // Signs in whom the cloud session remembers, and falls back on the record where the network is away. That
+    // is still a failure, so that the caller tries again.
+    async::Task<cloud::CloudResult<void>> restore(std::shared_ptr<cloud::FirebaseAuthSession> session);
+
+    // Write the record for somebody who has just signed in, and remove it.
+    async::Task<cloud::CloudResult<void>> remember(std::string user_id);
+    async::Task<cloud::CloudResult<void>> forget();
+
+    bool exists() const;
+
+private:
+    // Work on the disk that was begun goes on without whoever waits for it, so it shares the lock.
+    struct File {
+        std::filesystem::path path;
+        async::Mutex lock;
+    };
+    struct Locked;
+
+    async::Task<cloud::CloudResult<std::optional<Sha256>>> credential();
+    async::Task<cloud::CloudResult<std::optional<std::string>>> load();
+    async::Task<> fall_back(std::shared_ptr<cloud::FirebaseAuthSession> session);
+
+    const std::shared_ptr<cloud::RefreshTokenStore> tokens_;
+    const std::shared_ptr<const platform::LinkKeyStore> keys_;
+    const std::shared_ptr<File> file_;
+    const Sha256 scope_;
+    async::Watch<std::optional<std::string>> user_id_;
+};
+
+}  // namespace pelisto::daemon

@@ -1,0 +1,152 @@
+#include "daemon/offline_account.h"
+
+#include "base/file.h"
+#include "daemon/testing.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::daemon {
+namespace {
+
+using async::Task;
+using cloud::CloudResult;
+using pelisto::testing::LogCapture;
+using ::testing::ElementsAre;
+
+void play(Task<> test) {
+    async::Loop(async::Loop::Time::Virtual).run(std::move(test));
+}
+
+std::string failure_of(const CloudResult<void>& result) {
+    return result ? "" : result.error().debug_text();
+}
+
+struct Device : testing::Device {
+    // Whom a new run knows after it has tried to sign in, and how that went.
+    Task<std::string> restore(const std::string& profile = "default", int device = 1) {
+        const auto account = offline_account(profile, device);
+        const auto result = co_await account->restore(cloud.start());
+        co_return account->user_id().get().value_or("nobody") + " " + failure_of(result);
+    }
+    std::string record() const { return read_file(file, 1 << 20).value_or(""); }
+
+    std::filesystem::path file = folder / "offline-account.json";
+    LogCapture log;
+};
+
+Task<> go_offline() {
+    Device device;
+    co_await device.cloud.sign_in();
+    EXPECT_EQ(co_await device.restore(), "nobody ");
+    const std::string record = device.record();
+    EXPECT_THAT(record,
+                ::testing::MatchesRegex(R"(\{"binding":\{"scope":\[[0-9,]+\],"credential":\[[0-9,]+\],)"
+                                        R"("uid":"ada"\},"signature":\[[0-9,]+\]\})"));
+    device.cloud.cloud.reachable = false;
+    EXPECT_EQ(co_await device.restore(), "ada NetworkUnavailable");
+
+    // For others it is no record at all, and stays.
+    EXPECT_EQ(co_await device.restore("other"), "nobody NetworkUnavailable");
+    EXPECT_EQ(co_await device.restore("default", 2), "nobody NetworkUnavailable");
+    const auto token = std::exchange(device.cloud.store->token, "another");
+    EXPECT_EQ(co_await device.restore(), "nobody NetworkUnavailable");
+    device.cloud.store->token = token;
+    EXPECT_THAT(device.log.lines(), ElementsAre());
+    EXPECT_EQ(device.record(), record);
+    EXPECT_EQ(co_await device.restore(), "ada NetworkUnavailable");
+}
+
+TEST(OfflineAccount, KnowsWhoWasSignedInLast) {
+    play(go_offline());
+}
+
+Task<> damage_the_record() {
+    Device device;
+    co_await device.cloud.sign_in();
+    co_await device.restore();
+    const std::string record = device.record();
+    device.cloud.cloud.reachable = false;
+    const auto edited = [&](std::string_view text, std::string_view other) {
+        std::string copy = record;
+        return copy.replace(copy.find(text), text.size(), other);
+    };
+    const std::string spaces(4096 - record.size(), ' ');
+    EXPECT_TRUE(replace_file(device.file, record + spaces));
+    EXPECT_EQ(co_await device.restore(), "ada NetworkUnavailable");
+    std::size_t warnings = 0;
+    for (const std::string& damaged :
+         {record + spaces + " ", edited("\"ada\"", "\"eda\""), edited("\"signature\":[", "\"signature\":[1,"),
+          edited("\"uid\":\"ada\"", "\"uid\":\"ada\",\"uid\":\"ada\""), std::string(), std::string("[]")}) {
+        EXPECT_TRUE(replace_file(device.file, damaged));
+        EXPECT_EQ(co_await device.restore(), "nobody NetworkUnavailable");
+        EXPECT_THAT(device.log.lines().back(),
+                    ::testing::HasSubstr("Desktop offline account unavailable failure=\"The service "
+                                         "returned invalid data\""));
+        EXPECT_EQ(device.log.lines().size(), ++warnings);
+    }
+}
+
+TEST(OfflineAccount, BelievesNoDamagedRecord) {
+    play(damage_the_record());
+}
+
+Task<> follow_the_session() {
+    Device device;
+    co_await device.cloud.sign_in();
+    co_await device.restore();
+    const std::string record = device.record();
+
+    device.cloud.store->broken = true;
+    EXPECT_EQ(co_await device.restore(), "nobody CredentialStorage");
+    device.cloud.store->broken = false;
+    EXPECT_EQ(device.record(), record);
+
+    device.cloud.cloud.refuse("POST token", 400, "INVALID_REFRESH_TOKEN");
+    EXPECT_EQ(co_await device.restore(), "nobody ");
+    EXPECT_FALSE(device.offline_account()->exists());
+    EXPECT_EQ(co_await device.restore(), "nobody ") << "nothing to remove";
+
+    co_await device.cloud.sign_in();
+    co_await device.restore();
+    EXPECT_TRUE(device.offline_account()->exists());
+    device.cloud.cloud.respond("POST token", {.body = "{}"});
+    EXPECT_EQ(co_await device.restore(), "nobody InvalidData");
+    EXPECT_FALSE(device.offline_account()->exists());
+}
+
+TEST(OfflineAccount, ForgetsWhoIsNoLongerSignedIn) {
+    play(follow_the_session());
+}
+
+Task<> write_records() {
+    Device device;
+    const auto account = device.offline_account();
+    EXPECT_EQ(failure_of(co_await account->remember("ada")), "");
+    EXPECT_FALSE(account->exists()) << "without a token there is nothing to go on with";
+
+    device.cloud.store->token = "token";
+    device.cloud.cloud.reachable = false;
+    const std::string strange = "\"ş\\\x01\x1f\x7f\n/";
+    EXPECT_EQ(failure_of(co_await account->remember(strange)), "");
+    EXPECT_THAT(device.record(), ::testing::HasSubstr("\"uid\":\"\\\"ş\\\\\\u0001\\u001f\x7f\\n/\""));
+    EXPECT_EQ(co_await device.restore(), strange + " NetworkUnavailable");
+
+    const std::string record = device.record();
+    EXPECT_EQ(failure_of(co_await account->remember(std::string(4096, 'x'))), "InvalidData");
+    {
+        const pelisto::testing::UnwritableFolder unwritable(device.folder.path());
+        EXPECT_EQ(failure_of(co_await account->remember("deniz")), "CredentialStorage");
+        EXPECT_EQ(failure_of(co_await account->forget()), "CredentialStorage");
+    }
+    EXPECT_EQ(device.record(), record);
+    EXPECT_THAT(device.folder.names(), ElementsAre("link.key", "offline-account.json"));
+    EXPECT_TRUE(co_await account->forget());
+    EXPECT_FALSE(account->exists());
+}
+
+TEST(OfflineAccount, WritesARecordWholeOrNotAtAll) {
+    play(write_records());
+}
+
+}  // namespace
+}  // namespace pelisto::daemon

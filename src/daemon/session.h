@@ -1,0 +1,42 @@
+#pragma once
+
+#include "cloud/cloud_services.h"
+#include "cloud/desktop_google_sign_in.h"
+#include "daemon/offline_account.h"
+#include "engine/error.h"
+#include "model/device.h"
+#include "ui-core/release_profile.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string_view>
+
+namespace pelisto::daemon {
+
+// What the daemon needs to run this machine as a member of a fleet. The program's entry builds it from the
+// configuration, step by step; nothing in it runs by itself.
+struct Session {
+    // `profile` names a set of credentials in the person's keyring. The protocol version is that of the links
+    // to other devices, from 1 on.
+    static engine::EngineResult<Session> desktop(model::DeviceRecord device, cloud::FirebaseConfig firebase,
+                                                 std::string_view profile,
+                                                 const std::filesystem::path& data_folder,
+                                                 std::uint32_t protocol_version);
+
+    // Lets people sign in with their browser. Takes the provider's file for desktop applications; a failure
+    // changes nothing.
+    engine::EngineResult<void> enable_google_sign_in(std::string_view profile, std::string_view client_json);
+
+    // Takes out what a release does not have. After a failure the session is of no use.
+    engine::EngineResult<void> restrict_to(ui_core::ReleaseProfile profile);
+
+    model::DeviceRecord device;  // tells of itself only what this session really does
+    std::shared_ptr<cloud::HttpTransport> http;
+    cloud::CloudServices cloud;
+    std::shared_ptr<OfflineAccount> offline;
+    std::shared_ptr<cloud::DesktopGoogleSignIn> google_sign_in;  // null without a client for it
+    ui_core::ReleaseProfile release_profile = ui_core::ReleaseProfile::BatteryV1;
+};
+
+}  // namespace pelisto::daemon

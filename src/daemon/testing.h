@@ -1,0 +1,35 @@
+#pragma once
+
+#include "base/testing.h"
+#include "cloud/testing.h"
+#include "daemon/offline_account.h"
+#include "model/ids_testing.h"
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace pelisto::daemon::testing {
+
+struct MemoryKeyring final : platform::SecretKeeper {
+    Result<std::optional<std::string>, platform::ProtectionError> read(const std::string& name) override;
+    Result<void, platform::ProtectionError> keep(const std::string& name, const std::string& secret) override;
+    Result<void, platform::ProtectionError> remove(const std::string& name) override;
+
+    std::map<std::string, std::string> secrets;
+};
+
+// A device with its data folder, its keyring and a small cloud, over several runs of the daemon.
+struct Device {
+    // What a new run has.
+    std::shared_ptr<OfflineAccount> offline_account(const std::string& profile = "default",
+                                                    int device = 1) const;
+
+    pelisto::testing::TestFolder folder;
+    std::shared_ptr<MemoryKeyring> keyring = std::make_shared<MemoryKeyring>();
+    cloud::testing::TestSession cloud;
+};
+
+}  // namespace pelisto::daemon::testing

@@ -1,0 +1,44 @@
+#include "ipc/desktop_snapshot.h"
+
+#include "base/json.h"
+
+namespace pelisto::ipc {
+
+using json::defaulted;
+using json::field;
+
+constinit const json::Record SetupDetail::json_table{"SetupDetail",
+                                                     {
+                                                         field<&SetupDetail::title>("title"),
+                                                         field<&SetupDetail::detail>("detail"),
+                                                         field<&SetupDetail::action_label>("action_label"),
+                                                     }};
+constinit const json::Record ViewerState::json_table{
+    "ViewerState",
+    {
+        field<&ViewerState::id>("id"),
+        field<&ViewerState::peer_name>("peer_name"),
+        field<&ViewerState::kind>("kind"),
+        field<&ViewerState::presenting>("presenting"),
+        field<&ViewerState::control_active>("control_active"),
+        field<&ViewerState::error>("error"),
+    }};
+constinit const json::Record DesktopSnapshot::json_table{
+    "DesktopSnapshot",
+    {
+        field<&DesktopSnapshot::local_device>("local_device"),
+        field<&DesktopSnapshot::fleet>("fleet"),
+        field<&DesktopSnapshot::host>("host", defaulted),
+        field<&DesktopSnapshot::preferences>("preferences", defaulted),
+        field<&DesktopSnapshot::consent_deadlines>("consent_deadlines", defaulted),
+        field<&DesktopSnapshot::features>("features", defaulted),
+        field<&DesktopSnapshot::diagnostics>("diagnostics"),
+        field<&DesktopSnapshot::setup_details>("setup_details", defaulted),
+        field<&DesktopSnapshot::desktop_setup>("desktop_setup"),
+        field<&DesktopSnapshot::privacy>("privacy", defaulted),
+        field<&DesktopSnapshot::settings>("settings"),
+        field<&DesktopSnapshot::viewer>("viewer"),
+        field<&DesktopSnapshot::release>("release", defaulted),
+    }};
+
+}  // namespace pelisto::ipc

@@ -1,0 +1,187 @@
+#include "ipc/server.h"
+
+#include "async/async.h"
+#include "base/log.h"
+#include "ipc/desktop_command.h"
+#include "ipc/line_stream.h"
+#include "ipc/reply.h"
+#include "platform/local_socket.h"
+
+#include <chrono>
+
+namespace pelisto::ipc {
+namespace {
+
+using async::Task;
+using std::chrono::seconds;
+
+constexpr std::string_view kTarget = "pelisto::ipc";
+constexpr std::size_t kMostClients = 32;
+constexpr Duration kPatience = seconds(3);  // with a client that has to send its request or take its answer
+constexpr Duration kLockAllTimeLimit = seconds(110);  // every device of the fleet is asked
+constexpr Duration kSshTimeLimit = seconds(105);
+constexpr std::size_t kEmptyPictureBytes = 16;
+
+// The state document as a line, made once for all clients that want it.
+class StateLine {
+public:
+    explicit StateLine(async::WatchReader<json::Value> state) : state_(std::move(state)) {}
+
+    std::shared_ptr<const std::string> get() {
+        if (!line_ || state_.has_changed()) line_ = std::make_shared<const std::string>(make());
+        return line_;
+    }
+    async::WatchReader<json::Value> changes() const { return state_; }
+
+private:
+    std::string make();
+
+    async::WatchReader<json::Value> state_;
+    std::shared_ptr<const std::string> line_;
+};
+
+std::string line_of(const ActionReply& reply) {
+    return *json::write_text(reply) + "\n";  // a reply has no rules to break
+}
+std::string refusal(std::string_view why) {
+    return line_of({.ok = false, .error = std::string(why)});
+}
+
+std::string line_of(const json::Value& document) {
+    std::string line = *json::write_text(document) + "\n";
+    if (line.size() <= kLineLimit) return line;
+    log::warn(kTarget, "Desktop IPC answer is too long", {{"bytes", line.size()}});
+    return refusal(kTooLong);
+}
+
+std::string StateLine::make() {
+    return line_of(state_.get_and_mark());
+}
+
+Task<bool> send(LineStream& client, std::string_view text) {
+    const auto sent = co_await async::with_timeout(kPatience, client.write(text));
+    co_return sent.value_or(false);
+}
+
+// What the client wants, or why nobody can tell.
+Task<CommandResult<Request>> receive_request(LineStream& client) {
+    const auto line = co_await client.read_line();
+    if (!line) {
+        if (line.error() == LineError::Incomplete) co_return std::unexpected("incomplete request");
+        co_await client.skip_line();  // who still writes does not read
+        co_return std::unexpected("request exceeds frame limit");
+    }
+    auto request = read_request(*line);
+    if (!request) co_return std::unexpected(request.error().text());
+    co_return std::move(*request);
+}
+
+Task<> publish(LineStream& client, StateLine& state) {
+    async::WatchReader<json::Value> changes = state.changes();
+    Task<> client_ended = client.ended();
+    std::shared_ptr<const std::string> sent;
+    for (;;) {
+        changes.get_and_mark();
+        const std::shared_ptr<const std::string> line = state.get();
+        if (!sent || *line != *sent) {
+            const bool taken = co_await send(client, *line);
+            if (!taken) co_return;
+            sent = line;
+        }
+        const auto event = co_await async::select(client_ended, changes.changed());
+        if (event.index() == 0 || !std::get<1>(event)) co_return;
+    }
+}
+
+Task<std::string> run_desktop_command(Commands& commands, json::Value command) {
+    const auto known = json::read_tree<DesktopCommand>(command);
+    const Duration limit = known ? time_limit(*known) : kUsualTimeLimit;
+    auto answer = co_await async::with_timeout(limit, commands.desktop_command(std::move(command)));
+    if (!answer) co_return refusal(kTimedOut);
+    if (!*answer) co_return refusal(answer->error());
+    json::Value reply;
+    reply["snapshot"] = std::move(**answer);
+    co_return line_of(reply);
+}
+
+Task<std::string> execute(Commands& commands, Request request) {
+    const bool locks_all = std::holds_alternative<request::LockAll>(request);
+    const auto answer = co_await async::with_timeout(locks_all ? kLockAllTimeLimit : kUsualTimeLimit,
+                                                     commands.execute(std::move(request)));
+    if (!answer) co_return refusal(kTimedOut);
+    if (!*answer) co_return refusal(answer->error());
+    co_return line_of(ActionReply());
+}
+
+Task<> relay_ssh(LineStream& client, Commands& commands, model::DeviceId peer) {
+    auto answer = co_await async::with_timeout(kSshTimeLimit, commands.open_ssh(peer));
+    if (!answer || !*answer) {
+        co_await send(client, refusal(answer ? std::string_view(answer->error()) : kTimedOut));
+        co_return;
+    }
+    const std::unique_ptr<SshStream> ssh = std::move(**answer);
+    const bool taken = co_await send(client, line_of(ActionReply()));
+    if (taken) co_await ssh->relay(client.take_stream(), client.take_received());
+}
+
+Task<std::string> picture(Commands& commands, std::string viewer) {
+    const std::optional<Bytes> picture = co_await commands.viewer_picture(std::move(viewer));
+    co_return picture ? std::string(text_of(*picture)) : std::string(kEmptyPictureBytes, '\0');
+}
+
+Task<> serve_client(async::Stream stream, std::shared_ptr<Commands> commands, StateLine& state) {
+    LineStream client(std::move(stream));
+    auto request = co_await async::with_timeout(kPatience, receive_request(client));
+    if (!request) co_return;
+    if (!*request) {
+        co_await send(client, refusal(request->error()));
+        co_return;
+    }
+    Request& wanted = **request;
+    if (std::holds_alternative<request::Subscribe>(wanted)) {
+        co_await publish(client, state);
+    } else if (auto* ssh = std::get_if<request::SshProxy>(&wanted)) {
+        co_await relay_ssh(client, *commands, ssh->peer);
+    } else if (std::holds_alternative<request::Snapshot>(wanted)) {
+        const std::shared_ptr<const std::string> line = state.get();
+        co_await send(client, *line);
+    } else {
+        std::string answer;
+        if (auto* frame = std::get_if<request::ViewerFrame>(&wanted)) {
+            answer = co_await picture(*commands, std::move(frame->id));
+        } else if (auto* command = std::get_if<request::DesktopCommand>(&wanted)) {
+            answer = co_await run_desktop_command(*commands, std::move(command->command));
+        } else {
+            answer = co_await execute(*commands, std::move(wanted));
+        }
+        co_await send(client, answer);
+    }
+}
+
+}  // namespace
+
+async::Task<platform::SystemResult<void>> serve(std::filesystem::path socket,
+                                                std::shared_ptr<Commands> commands,
+                                                async::WatchReader<json::Value> state,
+                                                async::CancelToken cancelled) {
+    auto listener = platform::LocalListener::open(socket);
+    if (!listener) co_return failure(listener);
+    StateLine line(std::move(state));
+    async::TaskSet<> clients;
+    for (;;) {
+        auto event = co_await async::select(cancelled.cancelled(), clients.next(),
+                                            async::when(clients.size() < kMostClients, listener->accept()));
+        if (event.index() == 0) co_return {};
+        if (const auto* ended = std::get_if<1>(&event)) {
+            if (ended->error) {
+                log::warn(kTarget, "Desktop IPC connection ended", {{"error", ended->error_text()}});
+            }
+        } else {
+            auto& client = std::get<2>(event);
+            if (!client) co_return failure(client);
+            clients.spawn(serve_client(std::move(*client), commands, line));
+        }
+    }
+}
+
+}  // namespace pelisto::ipc
