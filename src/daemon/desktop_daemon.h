@@ -11,12 +11,10 @@
 
 namespace pelisto::daemon {
 
-class Controller;
 class DesktopConsent;
 
 // What the program's entry has of a daemon.
 struct DesktopHandle {
-    std::shared_ptr<Controller> controller;
     async::WatchReader<json::Value> document;  // the state document
     async::Receiver<UiRequest> ui_requests;    // closed once the daemon is gone
 };

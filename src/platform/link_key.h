@@ -26,4 +26,7 @@ private:
     RandomSource random_;
 };
 
+// With the person's keyring.
+std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder);
+
 }  // namespace pelisto::platform
