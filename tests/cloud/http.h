@@ -15,7 +15,7 @@ class HttpServer {
 public:
     explicit HttpServer(SmallCloud& cloud);
 
-    // At this address. Fails with a std::system_error where another program has the port.
+    // At this address. Throws a std::runtime_error where another program has the port.
     HttpServer(SmallCloud& cloud, const std::string& address);
     ~HttpServer();
 

@@ -5,6 +5,9 @@
 #include <cstdio>
 #include <exception>
 #include <filesystem>
+#include <memory>
+#include <stdexcept>
+#include <string>
 #include <string_view>
 
 namespace {
@@ -13,23 +16,32 @@ using namespace pelisto;
 using namespace pelisto::small_cloud;
 
 constexpr const char* kUsage =
-    "pelisto-small-cloud                    serves a small cloud on this machine, until it is ended\n"
-    "pelisto-small-cloud configure FOLDER   writes the two files there that lead Pelisto to it\n";
+    "pelisto-small-cloud serve FOLDER       serves a small cloud on this machine, until it is ended\n"
+    "pelisto-small-cloud configure FOLDER   only tells where that will be, if nobody else is there\n"
+    "Both write the two files into the folder that lead Pelisto to it.\n";
 
-int configure(const std::filesystem::path& folder) {
-    const std::string host = std::string(kAddress) + ':' + std::to_string(kPort);
+void configure(const std::filesystem::path& folder, std::string_view host) {
     const auto web = replace_file(folder / "firebase-web-config.json", web_configuration());
     const auto client = replace_file(folder / "google-oauth-client.json", client_configuration(host));
-    if (web && client) return 0;
-    std::fprintf(stderr, "pelisto-small-cloud: %s cannot be written to\n", folder.c_str());
-    return 1;
+    if (!web || !client) throw std::runtime_error(folder.string() + " cannot be written to");
 }
 
-async::Task<> serve() {
+// At the usual address, or at another one if a second small cloud runs on this machine.
+std::unique_ptr<HttpServer> listen(SmallCloud& cloud) {
+    try {
+        return std::make_unique<HttpServer>(cloud, std::string(kAddress));
+    } catch (const std::runtime_error&) {
+        return std::make_unique<HttpServer>(cloud);
+    }
+}
+
+async::Task<> serve(std::filesystem::path folder) {
     SmallCloud cloud;
-    const HttpServer server(cloud, std::string(kAddress));
-    std::printf("FIREBASE_AUTH_EMULATOR_HOST=%s FIRESTORE_EMULATOR_HOST=%s\n", server.host().c_str(),
-                server.host().c_str());
+    const auto server = listen(cloud);
+    const std::string& host = server->host();
+    configure(folder, host);
+    // The variables that the programs need besides: once this line is there, they can start.
+    std::printf("FIREBASE_AUTH_EMULATOR_HOST=%s FIRESTORE_EMULATOR_HOST=%s\n", host.c_str(), host.c_str());
     std::fflush(stdout);
     co_await async::sleep_until(async::Instant::max());
 }
@@ -37,17 +49,16 @@ async::Task<> serve() {
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count == 3 && std::string_view(arguments[1]) == "configure") return configure(arguments[2]);
-    if (count != 1) {
+    const std::string_view command = count == 3 ? arguments[1] : "";
+    if (command != "serve" && command != "configure") {
         std::fputs(kUsage, stderr);
         return 2;
     }
     try {
-        async::Loop loop;
-        loop.run(serve());
+        if (command == "serve") async::Loop().run(serve(arguments[2]));
+        configure(arguments[2], std::string(kAddress) + ':' + std::to_string(kPort));
     } catch (const std::exception& error) {
-        std::fprintf(stderr, "pelisto-small-cloud: %s:%d cannot be used: %s\n", std::string(kAddress).c_str(),
-                     kPort, error.what());
+        std::fprintf(stderr, "pelisto-small-cloud: %s\n", error.what());
         return 1;
     }
 }
