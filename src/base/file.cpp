@@ -65,7 +65,8 @@ public:
 
     bool move(const std::filesystem::path& target, unsigned flags) {
         moved_ = ::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), flags) == 0;
-        return moved_;
+        // Some file systems, network ones above all, know no flags. A second name doesn't replace one either.
+        return moved_ || (flags != 0 && errno == EINVAL && ::link(path_.c_str(), target.c_str()) == 0);
     }
 
 private:

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <optional>
 
 #include <nlohmann/json.hpp>
 
@@ -256,24 +257,34 @@ void print_double(double number, std::string& out) {
     out += text;
 }
 
-void print_to(const Value& value, std::string& out) {
+// Within objects and arrays that are spread over lines; on one line where there is no depth.
+void start_line(std::optional<std::size_t> depth, std::string& out) {
+    if (depth) out.append("\n").append(2 * *depth, ' ');
+}
+
+void print_to(const Value& value, std::string& out, std::optional<std::size_t> depth = std::nullopt) {
+    const auto inner = depth ? std::optional(*depth + 1) : depth;
     if (const auto* text = value.as<std::string>()) {
         print_string(*text, out);
     } else if (const auto* object = value.as<Value::Object>()) {
         out += '{';
         for (const Value::Member& member : *object) {
             if (&member != object->data()) out += ',';
+            start_line(inner, out);
             print_string(member.key, out);
-            out += ':';
-            print_to(member.value, out);
+            out += depth ? ": " : ":";
+            print_to(member.value, out, inner);
         }
+        if (!object->empty()) start_line(depth, out);
         out += '}';
     } else if (const auto* array = value.as<Value::Array>()) {
         out += '[';
         for (const Value& item : *array) {
             if (&item != array->data()) out += ',';
-            print_to(item, out);
+            start_line(inner, out);
+            print_to(item, out, inner);
         }
+        if (!array->empty()) start_line(depth, out);
         out += ']';
     } else if (const auto* integer = value.as<std::int64_t>()) {
         print_integer(*integer, out);
@@ -293,6 +304,12 @@ void print_to(const Value& value, std::string& out) {
 std::string Engine::print(const Value& value) {
     std::string out;
     print_to(value, out);
+    return out;
+}
+
+std::string write_lines(const Value& tree) {
+    std::string out;
+    print_to(tree, out, 0);
     return out;
 }
 

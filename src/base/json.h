@@ -642,4 +642,8 @@ Result<Value> write_tree(const T& value) {
     return tree;
 }
 
+// For files that people read: a line for each member and item, two spaces deeper inside. No line feed at the
+// end.
+std::string write_lines(const Value& tree);
+
 }  // namespace pelisto::inline base::json

@@ -228,6 +228,18 @@ TEST(Json, TreesKeepOrderOnlyWhereItCounts) {
     tree["a"]["b"] = "x";
     tree["z"] = nullptr;
     EXPECT_EQ(*json::write_text(tree), R"({"z":null,"a":{"b":"x"}})");
+    tree["l"] = json::Value::Array{1, json::Value::Array{}, json::Value::Object{}};
+    EXPECT_EQ(json::write_lines(tree), R"({
+  "z": null,
+  "a": {
+    "b": "x"
+  },
+  "l": [
+    1,
+    [],
+    {}
+  ]
+})");
     EXPECT_EQ(*tree.find("a")->find("b")->as<std::string>(), "x");
     EXPECT_EQ(tree.find("b"), nullptr);
     json::text<json::Value>(R"({"b":1,"a":{"d":1,"c":2,"d":3},"b":2})", R"({"a":{"c":2,"d":3},"b":2})");

@@ -3,6 +3,7 @@
 #include "async/async.h"
 #include "base/file.h"
 #include "base/testing.h"
+#include "platform/child_testing.h"
 
 #include <csignal>
 
@@ -17,29 +18,7 @@ namespace {
 using async::Loop;
 using async::Task;
 using pelisto::testing::TestFolder;
-
-// A pipe with a name, by which a process tells that it lives: it ends with the last process that writes.
-class LifeLine {
-public:
-    explicit LifeLine(std::string path) : path_(std::move(path)) {
-        EXPECT_EQ(::mkfifo(path_.c_str(), 0600), 0);
-    }
-    ~LifeLine() { ::close(descriptor_); }
-
-    const std::string& path() const { return path_; }
-
-    // Waits for the process at the first call.
-    std::string read() {
-        if (descriptor_ < 0) descriptor_ = ::open(path_.c_str(), O_RDONLY);
-        char text[100];
-        const ssize_t size = ::read(descriptor_, text, sizeof text);
-        return {text, static_cast<std::size_t>(std::max<ssize_t>(size, 0))};
-    }
-
-private:
-    std::string path_;
-    int descriptor_ = -1;
-};
+using testing::LifeLine;
 
 const std::string kLive = "exec 9>\"$1\"; echo alive >&9; exec sleep 1000";
 const std::string kGoOn = R"(exec 9>"$1"; echo alive >&9; read word < "$2"; echo $word >&9)";

@@ -2,6 +2,7 @@
 
 #include "async/blocking.h"
 #include "base/file.h"
+#include "platform/vault.h"
 
 #include <algorithm>
 
@@ -60,6 +61,26 @@ KeyResult load_or_create_key(const std::filesystem::path& path, SecretKeeper& ke
     return load_or_create_key(path, keeper, random);  // another process was first: its key counts
 }
 
+class Keyring final : public SecretKeeper {
+public:
+    Result<std::optional<std::string>, ProtectionError> read(const std::string& name) override {
+        auto secret = read_secret(name);
+        if (!secret) return kRefused;
+        return *std::move(secret);
+    }
+    Result<void, ProtectionError> keep(const std::string& name, const std::string& secret) override {
+        if (!write_secret(name, secret)) return kRefused;
+        return {};
+    }
+    Result<void, ProtectionError> remove(const std::string& name) override {
+        if (!remove_secret(name)) return kRefused;
+        return {};
+    }
+
+private:
+    const std::unexpected<ProtectionError> kRefused{ProtectionError("the keyring can't be used")};
+};
+
 async::Task<KeyResult> on_pool(std::filesystem::path path, std::shared_ptr<SecretKeeper> keeper,
                                RandomSource random) {
     co_return co_await async::run_blocking(
@@ -76,6 +97,10 @@ LinkKeyStore::LinkKeyStore(const std::filesystem::path& data_folder, std::shared
 
 async::Task<KeyResult> LinkKeyStore::load_or_create() const {
     return on_pool(path_, keeper_, random_);
+}
+
+std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder) {
+    return std::make_shared<const LinkKeyStore>(data_folder, std::make_shared<Keyring>());
 }
 
 }  // namespace pelisto::platform

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// What is installed beside the running program.
+namespace pelisto::program {
+
+inline constexpr std::string_view kCloudFile = "firebase-web-config.json";
+inline constexpr std::string_view kSignInFile = "google-oauth-client.json";
+
+// Anything but a folder. Nothing is taken through a symbolic link.
+bool is_file(const std::filesystem::path& path);
+
+// The file of that name in the folder, if there is one.
+std::optional<std::filesystem::path> file_in(const std::filesystem::path& folder, std::string_view name);
+
+// The folder of the running program. Errors are for people, here and below.
+Result<std::filesystem::path, std::string> install_dir();
+
+// Where the daemon keeps a person's data unless it is told otherwise.
+Result<std::filesystem::path, std::string> data_dir();
+
+// The desktop application beside the running program.
+std::optional<std::filesystem::path> default_ui_executable();
+
+}  // namespace pelisto::program

@@ -1,0 +1,111 @@
+#include "pelisto/run.h"
+
+#include "async/async.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "base/program.h"
+#include "base/text.h"
+#include "cloud/config.h"
+#include "daemon/consent.h"
+#include "daemon/desktop_daemon.h"
+#include "pelisto/installation.h"
+#include "pelisto/windows.h"
+#include "platform/local_socket.h"
+#include "platform/stop_signal.h"
+
+#include <cstdlib>
+#include <memory>
+#include <utility>
+
+namespace pelisto::program {
+namespace {
+
+using engine::EngineError;
+using engine::EngineResult;
+
+constexpr std::size_t kLargestFile = 1 << 20;
+
+// An empty one was meant to say something, so it counts.
+std::optional<std::string> emulator_host(const char* variable) {
+    const char* host = std::getenv(variable);
+    if (host == nullptr || !is_utf8(host)) return std::nullopt;
+    return host;
+}
+
+EngineResult<cloud::FirebaseConfig> cloud_configuration(const std::filesystem::path& path) {
+    const auto text = read_file(path, kLargestFile);
+    if (!text) return std::unexpected(EngineError::LocalSetup("Firebase configuration cannot be opened"));
+    auto configuration = cloud::FirebaseConfig::from_web_config(*text);
+    if (!configuration) return std::unexpected(EngineError(configuration.error()));
+
+    const auto auth = emulator_host("FIREBASE_AUTH_EMULATOR_HOST");
+    const auto firestore = emulator_host("FIRESTORE_EMULATOR_HOST");
+    if (!auth && !firestore) return std::move(*configuration);
+    if (!auth || !firestore) {
+        return std::unexpected(EngineError::LocalSetup("Both Firebase emulator endpoints are required"));
+    }
+    auto emulated = configuration->with_emulators(*auth, *firestore);
+    if (!emulated) return std::unexpected(EngineError(emulated.error()));
+    return std::move(*emulated);
+}
+
+model::DeviceRecord without_blank_texts(model::DeviceRecord device) {
+    model::DeviceFields& fields = device.fields;
+    for (std::optional<std::string>* text : {&fields.manufacturer, &fields.model, &fields.os_version}) {
+        if (*text && trim(**text).empty()) text->reset();
+    }
+    return device;
+}
+
+}  // namespace
+
+EngineResult<daemon::Session> open_session(const Configuration& configuration,
+                                           const std::filesystem::path& data_folder,
+                                           ui_core::ReleaseProfile profile) {
+    auto cloud = cloud_configuration(configuration.firebase_config);
+    if (!cloud) return failure(cloud);
+    auto session =
+        daemon::Session::desktop(without_blank_texts(configuration.device), std::move(*cloud),
+                                 configuration.profile, data_folder, configuration.protocol_version);
+    if (!session) return session;
+    session->release_profile = profile;
+    if (configuration.google_oauth_config) {
+        const auto client = read_file(*configuration.google_oauth_config, kLargestFile);
+        if (!client) {
+            return std::unexpected(
+                EngineError::LocalSetup("Google OAuth client configuration cannot be read"));
+        }
+        auto enabled = session->enable_google_sign_in(configuration.profile, *client);
+        if (!enabled) return failure(enabled);
+    }
+    return session;
+}
+
+async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesystem::path> installation,
+                  ui_core::ReleaseProfile profile) {
+    const auto configuration = load_configuration(data_folder, installation);
+    std::optional<std::filesystem::path> desktop_application;
+    EngineResult<daemon::Session> session = std::unexpected(EngineError::LocalSetup(""));
+    if (configuration) {
+        desktop_application = configuration->ui_executable;
+        if (!desktop_application) desktop_application = default_ui_executable();
+        session = open_session(*configuration, data_folder, profile);
+    } else {
+        print_failure("Masaüstü oturumu başlatılamadı. " + configuration.error().text());
+        session = std::unexpected(configuration.error());
+    }
+
+    daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json",
+                                 std::make_shared<daemon::DesktopConsent>(), platform::local_socket_path());
+    async::Task<> serving = daemon.run();
+    async::Task<> showing = windows(daemon.handle().ui_requests, std::move(desktop_application));
+    const auto first = co_await async::select_fair(serving, showing, platform::stop_signal());
+    if (const auto* stop = std::get_if<2>(&first); stop != nullptr && !*stop) {
+        log::warn("pelisto", "Cannot listen for desktop shutdown", {{"error", stop->error().message()}});
+    }
+
+    daemon.shutdown_token().cancel();
+    showing.reset();  // the windows close before the daemon that they speak with
+}
+
+}  // namespace pelisto::program

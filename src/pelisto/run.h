@@ -1,0 +1,23 @@
+#pragma once
+
+#include "async/task.h"
+#include "daemon/session.h"
+#include "engine/error.h"
+#include "pelisto/configuration.h"
+#include "ui-core/release_profile.h"
+
+#include <filesystem>
+#include <optional>
+
+namespace pelisto::program {
+
+// The daemon, until a person or the system ends it. Without a usable configuration it runs too, and tells why
+// it can do nothing else. With an installation folder, the files of the cloud from there count.
+async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesystem::path> installation,
+                  ui_core::ReleaseProfile profile);
+
+engine::EngineResult<daemon::Session> open_session(const Configuration& configuration,
+                                                   const std::filesystem::path& data_folder,
+                                                   ui_core::ReleaseProfile profile);
+
+}  // namespace pelisto::program

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "async/async.h"
+#include "daemon/ui_request.h"
+
+#include <filesystem>
+#include <optional>
+
+namespace pelisto::program {
+
+// Brings the windows of the desktop application forward as the daemon asks for them, each as a process of its
+// own: the main window stays if it is open, the small one closes then. Runs until the daemon is gone. The
+// windows close when this ends or is dropped.
+async::Task<> windows(async::Receiver<daemon::UiRequest> requests,
+                      std::optional<std::filesystem::path> desktop_application);
+
+}  // namespace pelisto::program
