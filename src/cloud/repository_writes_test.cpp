@@ -45,13 +45,14 @@ model::BatterySource mouse(int reporter, Timestamp observed_at) {
 
 // ---- Devices ----
 
+Task<DeviceFields> last_device(const FirestoreFleetRepository& repository) {
+    auto devices = co_await list_devices(repository);
+    co_return devices->back().fields;
+}
+
 Task<> register_a_device(TestFleet& fleet) {
     const FirestoreFleetRepository repository = fleet.device(3);
     const Timestamp now = async::utc_now();
-    const auto stored = [&]() -> Task<DeviceFields> {
-        auto devices = co_await list_devices(repository);
-        co_return devices->back().fields;
-    };
     const DeviceRecord first{device_id(3),
                              {.name = "Desk",
                               .app_version = "1",
@@ -67,7 +68,7 @@ Task<> register_a_device(TestFleet& fleet) {
     DeviceFields expected = first.fields;
     expected.revoked = false;
     expected.custom_name.reset();
-    EXPECT_EQ(co_await stored(), expected);
+    EXPECT_EQ(co_await last_device(repository), expected);
 
     // What others have changed stays, and so does what is no news.
     EXPECT_TRUE(co_await rename_device(repository, device_id(3), " Mine "));
@@ -87,7 +88,7 @@ Task<> register_a_device(TestFleet& fleet) {
     expected.revoked = true;
     expected.custom_name = "Mine";
     expected.last_location->at = now + 1s;
-    EXPECT_EQ(co_await stored(), expected);
+    EXPECT_EQ(co_await last_device(repository), expected);
 
     fleet.cloud().take_log();
     second.fields.node_id = "another key";
