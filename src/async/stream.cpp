@@ -61,8 +61,8 @@ Stream::Stream(int descriptor) : state_(std::make_shared<State>(descriptor)) {}
 
 Stream::~Stream() {
     if (!state_) return;
-    boost::system::error_code ignored;  // the descriptor is gone either way
-    state_->descriptor.close(ignored);
+    boost::system::error_code error;  // the descriptor is gone either way
+    std::ignore = state_->descriptor.close(error);
 }
 
 int Stream::descriptor() const {

@@ -18,7 +18,6 @@ using small_cloud::kAda;
 using small_cloud::kDeniz;
 using small_cloud::SmallCloud;
 using small_cloud::Use;
-using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using testing::MemoryTokenStore;
 using testing::TestSession;
@@ -56,7 +55,7 @@ Task<CloudResult<void>> open_and_click(SmallCloud& cloud, std::string address, s
 }
 
 // A browser in which somebody clicks that link.
-DesktopGoogleSignIn::Opener clicking(SmallCloud& cloud, std::string link) {
+DesktopGoogleSignIn::Opener clicking(SmallCloud& cloud, const std::string& link) {
     return [&cloud, link](std::string address) { return open_and_click(cloud, std::move(address), link); };
 }
 
@@ -98,7 +97,7 @@ Task<CloudResult<void>> open_for_nobody(std::string) {
 
 // Answers in place of the provider. In the body, ID stands for a good token and OTHER for one of another
 // sign-in.
-DesktopGoogleSignIn::Opener answering(SmallCloud& cloud, int status, std::string body) {
+DesktopGoogleSignIn::Opener answering(SmallCloud& cloud, int status, const std::string& body) {
     return [&cloud, status, body](std::string address) {
         const FormFields query = read_form(Url::parse(address)->query);
         const std::string& nonce = std::ranges::find(query, "nonce", &FormFields::value_type::first)->second;

@@ -87,8 +87,8 @@ asio::awaitable<std::shared_ptr<tcp::socket>> connect_to(Endpoints endpoints) {
     auto socket = std::make_shared<tcp::socket>(co_await asio::this_coro::executor);
     const auto [error, endpoint] = co_await asio::async_connect(*socket, endpoints, kWithError);
     if (error) co_return nullptr;
-    boost::system::error_code ignored;
-    socket->set_option(tcp::no_delay(true), ignored);
+    boost::system::error_code slower;
+    std::ignore = socket->set_option(tcp::no_delay(true), slower);
     co_return socket;
 }
 

@@ -73,7 +73,10 @@ struct Server {
     }
 
     Url url(std::string path = "/", std::string host = "127.0.0.1") const {
-        return {.secure = secure, .host = host, .port = acceptor.local_endpoint().port(), .path = path};
+        return {.secure = secure,
+                .host = std::move(host),
+                .port = acceptor.local_endpoint().port(),
+                .path = std::move(path)};
     }
 
     std::vector<Answers> script;

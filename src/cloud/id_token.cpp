@@ -9,7 +9,7 @@
 namespace pelisto::cloud {
 namespace {
 
-constexpr std::size_t kLongestToken = 16 * 1024;
+constexpr std::size_t kLongestToken = std::size_t{16} * 1024;
 
 struct Claims {
     std::string aud;

@@ -143,8 +143,8 @@ asio::awaitable<void> Loopback::Server::converse(std::shared_ptr<Server> server,
     if (read_error) co_return;
     const auto response = server->respond(parser.get());
     co_await http::async_write(*socket, response, kWithError);
-    boost::system::error_code ignored;
-    socket->shutdown(tcp::socket::shutdown_send, ignored);
+    boost::system::error_code gone;
+    std::ignore = socket->shutdown(tcp::socket::shutdown_send, gone);
 }
 
 // Ends when nobody can come any more.
@@ -169,9 +169,9 @@ async::Task<> Loopback::Server::receive(std::shared_ptr<Server> server, std::sha
 CloudResult<Loopback> Loopback::bind(const RandomSource& random) {
     const auto server = std::make_shared<Server>(async::Loop::current().state().io);
     boost::system::error_code error;
-    server->acceptor.open(tcp::v4(), error);
-    if (!error) server->acceptor.bind({asio::ip::address_v4::loopback(), 0}, error);
-    if (!error) server->acceptor.listen(asio::socket_base::max_listen_connections, error);
+    std::ignore = server->acceptor.open(tcp::v4(), error);
+    if (!error) std::ignore = server->acceptor.bind({asio::ip::address_v4::loopback(), 0}, error);
+    if (!error) std::ignore = server->acceptor.listen(asio::socket_base::max_listen_connections, error);
     const auto address = error ? tcp::endpoint() : server->acceptor.local_endpoint(error);
     if (error) return std::unexpected(CloudFailure::BrowserUnavailable);
 

@@ -46,9 +46,9 @@ struct DocumentChange {
     enum Kind : std::uint8_t { Skip, Write, Delete };
 
     Kind kind = Skip;
-    DocumentFields fields{};
-    bool mask = false;                       // only these fields are replaced, else the whole document
-    std::vector<std::string> server_time{};  // fields that get the store's own time
+    DocumentFields fields;
+    bool mask = false;                     // only these fields are replaced, else the whole document
+    std::vector<std::string> server_time;  // fields that get the store's own time
 };
 
 // The same, and what the caller gets once it has been done.

@@ -36,7 +36,7 @@ async::Task<CloudResult<std::vector<DeviceRecord>>> read_devices(FirestoreFleetR
 struct HistoryQuery {
     Timestamp from;
     const char* direction;
-    std::optional<int> limit{};
+    std::optional<int> limit;
 };
 
 async::Task<CloudResult<std::vector<BatterySample>>> read_samples(FirestoreFleetRepository repository,

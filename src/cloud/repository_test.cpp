@@ -14,7 +14,6 @@ using model::accessory_id;
 using model::device_id;
 using ::testing::ElementsAre;
 using testing::failure_of;
-using ::testing::HasSubstr;
 using testing::play;
 using testing::TestFleet;
 

@@ -27,7 +27,6 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 using testing::play;
-using ::testing::SizeIs;
 using testing::TestFleet;
 
 const std::string kCommit = "POST documents:commit";

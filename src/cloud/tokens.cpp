@@ -1,8 +1,8 @@
 #include "cloud/tokens.h"
 
+#include "base/number.h"
 #include "base/text.h"
 
-#include <charconv>
 #include <optional>
 #include <utility>
 
@@ -11,20 +11,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-std::optional<std::uint64_t> read_number(std::string_view text) {
+std::optional<std::uint64_t> read_seconds(std::string_view text) {
     if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint64_t number = 0;
-    const char* end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, number);
-    if (error != std::errc() || stop != end) return std::nullopt;
-    return number;
+    return read_number<std::uint64_t>(text);
 }
 
 }  // namespace
 
 CloudResult<Tokens> Tokens::create(std::string id_token, std::string refresh_token, std::string_view lifetime,
                                    async::Instant start) {
-    const auto seconds = read_number(lifetime);
+    const auto seconds = read_seconds(lifetime);
     const auto longest = std::chrono::floor<std::chrono::seconds>(async::Instant::max() - start).count();
     if (!seconds || *seconds == 0 || *seconds > static_cast<std::uint64_t>(longest) ||
         trim(id_token).empty() || trim(refresh_token).empty()) {

@@ -1,8 +1,9 @@
 #include "cloud/typed_value.h"
 
+#include "base/number.h"
+
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cstdint>
 #include <utility>
 
@@ -124,11 +125,9 @@ CloudResult<json::Value> decode_array(const json::Value& content) {
 
 CloudResult<json::Value> decode_integer(std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    std::int64_t number = 0;
-    const char* end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, number);
-    if (error != std::errc() || stop != end) return std::unexpected(CloudFailure::InvalidData);
-    return number;
+    const auto number = read_number<std::int64_t>(text);
+    if (!number) return std::unexpected(CloudFailure::InvalidData);
+    return *number;
 }
 
 CloudResult<json::Value> decode_value(const json::Value& value, Scope scope, bool is_time) {

@@ -1,10 +1,10 @@
 #include "cloud/url.h"
 
+#include "base/number.h"
 #include "base/text.h"
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 
 #include <arpa/inet.h>
 
@@ -61,11 +61,8 @@ std::optional<std::string> read_host(std::string_view text) {
 }
 
 std::optional<std::uint16_t> read_port(std::string_view text) {
-    std::uint16_t port = 0;
-    const char* end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, port);
-    if (error != std::errc() || stop != end || port == 0) return std::nullopt;
-    return port;
+    const auto port = read_number<std::uint16_t>(text);
+    return port == 0 ? std::nullopt : port;
 }
 
 bool is_escaped(std::string_view text) {

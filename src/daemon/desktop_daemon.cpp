@@ -123,7 +123,7 @@ Task<> watch(async::TaskSet<>& workers) {
 }  // namespace
 
 struct DesktopDaemon::State {
-    State(EngineResult<Session> opened, std::filesystem::path preferences,
+    State(EngineResult<Session> opened, const std::filesystem::path& preferences,
           std::shared_ptr<DesktopConsent> consent, std::filesystem::path its_socket);
 
     Task<> run();
@@ -141,7 +141,7 @@ struct DesktopDaemon::State {
     std::optional<async::Receiver<UiRequest>> ui_requests;  // until the handle is made
 };
 
-DesktopDaemon::State::State(EngineResult<Session> opened, std::filesystem::path preferences,
+DesktopDaemon::State::State(EngineResult<Session> opened, const std::filesystem::path& preferences,
                             std::shared_ptr<DesktopConsent> consent, std::filesystem::path its_socket)
     : socket(std::move(its_socket)) {
     const ReleaseProfile profile = opened ? opened->release_profile : ReleaseProfile::BatteryV1;
@@ -178,7 +178,7 @@ DesktopDaemon::State::State(EngineResult<Session> opened, std::filesystem::path 
 
 Task<> DesktopDaemon::State::run() {
     async::TaskSet<> workers;
-    const auto supervise = [&](std::string feature, engine::FeatureSupervisor::Factory attempt) {
+    const auto supervise = [&](const std::string& feature, engine::FeatureSupervisor::Factory attempt) {
         workers.spawn(supervisor.supervise(
             feature, [feature, attempt = std::move(attempt)] { return survive(feature, attempt()); }));
     };
@@ -195,10 +195,10 @@ Task<> DesktopDaemon::State::run() {
                                 async::join(watch(workers), keep_going([this] { return run_fleet(fleet); })));
 }
 
-DesktopDaemon::DesktopDaemon(EngineResult<Session> session, std::filesystem::path preferences,
+DesktopDaemon::DesktopDaemon(EngineResult<Session> session, const std::filesystem::path& preferences,
                              std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket)
-    : state_(std::make_unique<State>(std::move(session), std::move(preferences), std::move(consent),
-                                     std::move(socket))) {}
+    : state_(
+          std::make_unique<State>(std::move(session), preferences, std::move(consent), std::move(socket))) {}
 
 DesktopDaemon::~DesktopDaemon() = default;
 

@@ -29,7 +29,7 @@ class DesktopDaemon {
 public:
     // Always succeeds: without a session, the state document says what is wrong. `socket` is where the local
     // channel will be, platform::local_socket_path().
-    DesktopDaemon(engine::EngineResult<Session> session, std::filesystem::path preferences,
+    DesktopDaemon(engine::EngineResult<Session> session, const std::filesystem::path& preferences,
                   std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket);
     DesktopDaemon(const DesktopDaemon&) = delete;
     DesktopDaemon& operator=(const DesktopDaemon&) = delete;

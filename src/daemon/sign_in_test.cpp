@@ -23,7 +23,7 @@ struct Browser {
         co_return co_await browser.device.cloud.sign_in();
     }
     testing::Device& device;
-    std::optional<CloudFailure> failure = {};
+    std::optional<CloudFailure> failure{};
     bool faulty = false;
     int opened = 0;
 };

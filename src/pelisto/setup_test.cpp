@@ -16,7 +16,6 @@ namespace pelisto::program {
 namespace {
 
 using pelisto::testing::TestFolder;
-using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
 const Timestamp kNow = Timestamp::from_unix(1'767'225'600, 123'456'789).value();

@@ -72,7 +72,7 @@ TEST_F(LinkKeyTest, IsMadeOnceAndKeptProtected) {
     const auto kept = std::exchange(memory_->secrets, {});
     EXPECT_EQ(load(), "protected by another user or machine, or damaged");
     memory_->secrets = kept;
-    for (std::string damaged : {bytes.substr(1), bytes + "x", bytes.substr(0, 20), std::string()}) {
+    for (const std::string& damaged : {bytes.substr(1), bytes + "x", bytes.substr(0, 20), std::string()}) {
         ASSERT_TRUE(replace_file(file(), damaged));
         EXPECT_EQ(load(), "protected by another user or machine, or damaged");
         EXPECT_EQ(read_file(file(), 4096), damaged);

@@ -1,7 +1,8 @@
 #include "platform/socket_address.h"
 
+#include "base/number.h"
+
 #include <algorithm>
-#include <charconv>
 
 #include <arpa/inet.h>
 
@@ -13,9 +14,9 @@ Result<SocketAddress, InvalidSocketAddress> SocketAddress::parse(std::string_vie
     if (colon == std::string_view::npos) return invalid;
 
     SocketAddress address;
-    const std::string_view port = text.substr(colon + 1);
-    const auto read = std::from_chars(port.begin(), port.end(), address.port_);
-    if (port.empty() || read.ec != std::errc() || read.ptr != port.end()) return invalid;
+    const auto port = read_number<std::uint16_t>(text.substr(colon + 1));
+    if (!port) return invalid;
+    address.port_ = *port;
 
     std::string host(text.substr(0, colon));
     address.v6_ = host.size() > 2 && host.starts_with('[') && host.ends_with(']');

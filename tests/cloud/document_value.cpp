@@ -1,6 +1,7 @@
 #include "tests/cloud/document_value.h"
 
-#include <charconv>
+#include "base/number.h"
+
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -55,11 +56,9 @@ std::optional<Value> stored_integer(const Value& content) {
     if (const auto* number = content.as<std::int64_t>()) return std::to_string(*number);
     const auto* text = content.as<std::string>();
     if (!text) return std::nullopt;
-    std::int64_t number = 0;
-    const char* end = text->data() + text->size();
-    const auto read = std::from_chars(text->data(), end, number);
-    if (read.ec != std::errc() || read.ptr != end) return std::nullopt;
-    return std::to_string(number);
+    const auto number = read_number<std::int64_t>(*text);
+    if (!number) return std::nullopt;
+    return std::to_string(*number);
 }
 
 std::optional<Value> stored_float(const Value& content) {

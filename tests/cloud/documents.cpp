@@ -1,10 +1,10 @@
 #include "tests/cloud/documents.h"
 
 #include "async/loop.h"
+#include "base/number.h"
 #include "tests/cloud/document_value.h"
 
 #include <algorithm>
-#include <charconv>
 #include <compare>
 
 namespace pelisto::small_cloud {
@@ -117,8 +117,7 @@ Answer Documents::list(const std::string& collection, const Form& query) const {
     std::string last;
     for (const auto& [name, text] : query) {
         if (name == "pageSize") {
-            std::from_chars(text.data(), text.data() + text.size(), size);
-            size = std::clamp<std::size_t>(size, 1, kLongestPage);
+            size = std::clamp<std::size_t>(read_number<std::size_t>(text).value_or(size), 1, kLongestPage);
         } else if (name == "pageToken" && text.ends_with(kTokenEnd)) {
             last = collection + '/' + text.substr(0, text.size() - kTokenEnd.size());
         } else {
