@@ -50,9 +50,6 @@ Task<std::string> receive_slowly() {
     TaskSet<> senders;
     senders.spawn(send_all(sender, "a"));
     senders.spawn(send_all(std::move(sender), "b"));
-    {
-        const auto last = std::move(sender);
-    }
     co_await sleep(1s);
     std::string received;
     for (;;) {

@@ -12,9 +12,8 @@ namespace pelisto::inline base {
 template <std::integral T>
 std::optional<T> read_number(std::string_view text) {
     T number = 0;
-    const char* end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, number);
-    if (error != std::errc() || stop != end) return std::nullopt;
+    const auto [stop, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc() || stop != text.end()) return std::nullopt;
     return number;
 }
 

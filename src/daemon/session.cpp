@@ -27,7 +27,7 @@ Result<model::DeviceRecord, model::ValidationError> without(
 
 }  // namespace
 
-EngineResult<Session> Session::desktop(model::DeviceRecord device, cloud::FirebaseConfig firebase,
+EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud::FirebaseConfig firebase,
                                        std::string_view profile, const std::filesystem::path& data_folder,
                                        std::uint32_t protocol_version) {
     if (protocol_version == 0) {

@@ -19,8 +19,8 @@ namespace pelisto::daemon {
 struct Session {
     // `profile` names a set of credentials in the person's keyring. The protocol version is that of the links
     // to other devices, from 1 on.
-    static engine::EngineResult<Session> desktop(model::DeviceRecord device, cloud::FirebaseConfig firebase,
-                                                 std::string_view profile,
+    static engine::EngineResult<Session> desktop(const model::DeviceRecord& device,
+                                                 cloud::FirebaseConfig firebase, std::string_view profile,
                                                  const std::filesystem::path& data_folder,
                                                  std::uint32_t protocol_version);
 

@@ -14,9 +14,9 @@ constexpr std::array<std::string_view, 5> kLabels{"stopped", "signed_out", "conn
 }  // namespace
 
 FleetEngine::FleetEngine(std::shared_ptr<const cloud::AuthSession> session,
-                         async::WatchReader<std::optional<std::string>> offline_account)
+                         const async::WatchReader<std::optional<std::string>>& offline_account)
     : session_(std::move(session)),
-      offline_account_(std::move(offline_account)) {}
+      offline_account_(offline_account) {}
 
 void FleetEngine::set_health(FleetHealth health) {
     const FleetHealth::State state = health.state;

@@ -37,7 +37,7 @@ struct FleetHandle {
 class FleetEngine {
 public:
     FleetEngine(std::shared_ptr<const cloud::AuthSession> session,
-                async::WatchReader<std::optional<std::string>> offline_account);
+                const async::WatchReader<std::optional<std::string>>& offline_account);
 
     FleetHandle handle() const { return {health_.subscribe(), features_.health()}; }
 

@@ -25,7 +25,7 @@ constexpr std::size_t kEmptyPictureBytes = 16;
 // The state document as a line, made once for all clients that want it.
 class StateLine {
 public:
-    explicit StateLine(async::WatchReader<json::Value> state) : state_(std::move(state)) {}
+    explicit StateLine(const async::WatchReader<json::Value>& state) : state_(state) {}
 
     std::shared_ptr<const std::string> get() {
         if (!line_ || state_.has_changed()) line_ = std::make_shared<const std::string>(make());
@@ -166,7 +166,7 @@ async::Task<platform::SystemResult<void>> serve(std::filesystem::path socket,
                                                 async::CancelToken cancelled) {
     auto listener = platform::LocalListener::open(socket);
     if (!listener) co_return failure(listener);
-    StateLine line(std::move(state));
+    StateLine line(state);
     async::TaskSet<> clients;
     for (;;) {
         auto event = co_await async::select(cancelled.cancelled(), clients.next(),
