@@ -49,6 +49,11 @@ struct DocumentChange {
     DocumentFields fields;
     bool mask = false;                     // only these fields are replaced, else the whole document
     std::vector<std::string> server_time;  // fields that get the store's own time
+
+    // Replaces these fields and leaves the others.
+    static DocumentChange set(DocumentFields fields) {
+        return {.kind = Write, .fields = std::move(fields), .mask = true};
+    }
 };
 
 // The same, and what the caller gets once it has been done.

@@ -24,10 +24,6 @@ auto change_alert(const FirestoreFleetRepository& repository, const std::string&
                                 });
 }
 
-DocumentChange set(DocumentFields fields) {
-    return {.kind = DocumentChange::Write, .fields = std::move(fields), .mask = true};
-}
-
 bool is_new_episode(const BatteryAlert& alert) {
     return !alert.claimed_by && !alert.shown_at && !alert.dismissed_at && !alert.cleared_at &&
            alert.expire_at.cut_to_microseconds() > alert.raised_at.cut_to_microseconds();
@@ -67,15 +63,15 @@ async::Task<CloudResult<bool>> claim_alert(FirestoreFleetRepository repository, 
     if (device != repository.device()) co_return std::unexpected(CloudFailure::RuleDenied);
     if (auto valid = validate_alert_id(id); !valid) co_return failure(valid);
     now = now.cut_to_microseconds();
-    co_return co_await change_alert(repository, id, MutationGuard::ActiveDevice,
-                                    [&](const BatteryAlert& alert) -> CloudResult<Mutation<bool>> {
-                                        if (now >= alert.expire_at || !alert.is_claimable(now)) {
-                                            return Mutation{false};
-                                        }
-                                        return Mutation{true,
-                                                        set({{"claimedBy", documents::string(device.text())},
-                                                             {"claimedAt", documents::timestamp(now)}})};
-                                    });
+    co_return co_await change_alert(
+        repository, id, MutationGuard::ActiveDevice,
+        [&](const BatteryAlert& alert) -> CloudResult<Mutation<bool>> {
+            if (now >= alert.expire_at || !alert.is_claimable(now)) {
+                return Mutation{false};
+            }
+            return Mutation{true, DocumentChange::set({{"claimedBy", documents::string(device.text())},
+                                                       {"claimedAt", documents::timestamp(now)}})};
+        });
 }
 
 async::Task<CloudResult<void>> mark_alert_shown(FirestoreFleetRepository repository, std::string id,
@@ -89,7 +85,7 @@ async::Task<CloudResult<void>> mark_alert_shown(FirestoreFleetRepository reposit
                                         const bool is_over =
                                             alert.dismissed_at || alert.cleared_at || now >= alert.expire_at;
                                         if (is_over || alert.shown_at) return DocumentChange();
-                                        return set({{"shownAt", documents::timestamp(now)}});
+                                        return DocumentChange::set({{"shownAt", documents::timestamp(now)}});
                                     });
 }
 
@@ -97,12 +93,12 @@ async::Task<CloudResult<void>> clear_alert(FirestoreFleetRepository repository, 
                                            Timestamp now) {
     if (auto valid = validate_alert_id(id); !valid) co_return valid;
     now = now.cut_to_microseconds();
-    co_return co_await change_alert(repository, id, MutationGuard::AlertReporter,
-                                    [&](const BatteryAlert& alert) -> CloudResult<DocumentChange> {
-                                        if (alert.cleared_at || now < alert.raised_at)
-                                            return DocumentChange();
-                                        return set({{"clearedAt", documents::timestamp(now)}});
-                                    });
+    co_return co_await change_alert(
+        repository, id, MutationGuard::AlertReporter,
+        [&](const BatteryAlert& alert) -> CloudResult<DocumentChange> {
+            if (alert.cleared_at || now < alert.raised_at) return DocumentChange();
+            return DocumentChange::set({{"clearedAt", documents::timestamp(now)}});
+        });
 }
 
 }  // namespace pelisto::cloud

@@ -22,10 +22,6 @@ void warn(std::string_view message, const CloudFailure& failed) {
     log::warn(kTarget, message, {{"error", failed.debug_text()}});
 }
 
-DocumentChange write_fields(DocumentFields fields) {
-    return {.kind = DocumentChange::Write, .fields = std::move(fields), .mask = true};
-}
-
 bool is_later(const std::optional<Timestamp>& time, const std::optional<Timestamp>& stored) {
     return time && (!stored || *time > *stored);
 }
@@ -66,7 +62,7 @@ CloudResult<DocumentChange> renew(const DeviceRecord& record, const DeviceRecord
     for (const auto& [name, is_new] : news) {
         if (!is_new) fields.erase(name);
     }
-    return write_fields(std::move(fields));
+    return DocumentChange::set(std::move(fields));
 }
 
 // ---- Deletion ----
@@ -146,7 +142,7 @@ async::Task<CloudResult<void>> upsert_device(FirestoreFleetRepository repository
                                                 DocumentFields fields = *encoded;
                                                 if (!stored) {
                                                     fields["revoked"] = documents::boolean(false);
-                                                    return write_fields(std::move(fields));
+                                                    return DocumentChange::set(std::move(fields));
                                                 }
                                                 const auto before = stored->device(record.id.text());
                                                 if (!before) return std::unexpected(before.error());
@@ -171,7 +167,7 @@ async::Task<CloudResult<void>> heartbeat(FirestoreFleetRepository repository, De
                 fields["lastInteractionAt"] = documents::timestamp(*interaction);
             }
             if (before->fields.revoked || fields.empty()) return DocumentChange{};
-            return write_fields(std::move(fields));
+            return DocumentChange::set(std::move(fields));
         });
 }
 
@@ -219,7 +215,7 @@ async::Task<CloudResult<void>> publish_battery(FirestoreFleetRepository reposito
                     return std::unexpected(CloudFailure::StaleReading);
                 }
             }
-            return write_fields(*fields);
+            return DocumentChange::set(*fields);
         });
 }
 

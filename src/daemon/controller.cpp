@@ -74,14 +74,16 @@ Task<CommandResult<void>> Controller::execute(ipc::Request request) {
     if (std::holds_alternative<request_is::ToggleSyncManager>(request)) co_return co_await present(true);
     if (std::holds_alternative<request_is::GoogleSignIn>(request)) co_return start_google_sign_in();
     if (std::holds_alternative<request_is::LockAll>(request)) co_return co_await lock_all();
-    if (std::holds_alternative<request_is::DeviceAction>(request)) co_return activate();
+    if (std::holds_alternative<request_is::DeviceAction>(request) ||
+        std::holds_alternative<request_is::SetCapability>(request)) {
+        co_return refuse_without_fleet();
+    }
     if (const auto* answer = std::get_if<request_is::AnswerConsent>(&request)) {
         co_return answer_consent(*answer);
     }
     if (const auto* wanted = std::get_if<request_is::SetModule>(&request)) {
         co_return co_await set_module(*wanted);
     }
-    if (std::holds_alternative<request_is::SetCapability>(request)) co_return set_capability();
     if (std::holds_alternative<request_is::ViewerInput>(request) ||
         std::holds_alternative<request_is::ViewerRelease>(request)) {
         co_return std::unexpected("İzleyici kullanılamıyor.");
@@ -119,14 +121,10 @@ Task<CommandResult<void>> Controller::lock_all() {
     co_return co_await parts().lock_fleet(parts().account.get(), parts().preferences.get());
 }
 
-// Nothing can be started toward devices that nobody knows.
-CommandResult<void> Controller::activate() {
+// Nothing can be done with devices that nobody knows.
+CommandResult<void> Controller::refuse_without_fleet() const {
     if (!parts().fleet) return std::unexpected(kNoFleet);
     return std::unexpected(parts().account.get() ? kFleetNotLoaded : kNoSession);
-}
-
-CommandResult<void> Controller::set_capability() {
-    return activate();
 }
 
 CommandResult<void> Controller::answer_consent(const ipc::request::AnswerConsent& answer) {

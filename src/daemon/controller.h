@@ -63,9 +63,8 @@ private:
     async::Task<Done> lock_all();
     async::Task<Done> set_module(ipc::request::SetModule wanted);
     Done start_google_sign_in();
-    Done activate();
+    Done refuse_without_fleet() const;
     Done answer_consent(const ipc::request::AnswerConsent& answer);
-    Done set_capability();
 
     std::shared_ptr<State> state_;
 };

@@ -85,15 +85,14 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
                   ui_core::ReleaseProfile profile) {
     const auto configuration = load_configuration(data_folder, installation);
     std::optional<std::filesystem::path> desktop_application;
-    EngineResult<daemon::Session> session = std::unexpected(EngineError::LocalSetup(""));
     if (configuration) {
         desktop_application = configuration->ui_executable;
         if (!desktop_application) desktop_application = default_ui_executable();
-        session = open_session(*configuration, data_folder, profile);
     } else {
         print_failure("Masaüstü oturumu başlatılamadı. " + configuration.error().text());
-        session = std::unexpected(configuration.error());
     }
+    EngineResult<daemon::Session> session = configuration ? open_session(*configuration, data_folder, profile)
+                                                          : std::unexpected(configuration.error());
 
     daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json",
                                  std::make_shared<daemon::DesktopConsent>(), platform::local_socket_path());
