@@ -26,11 +26,13 @@ void play(Task<> test) {
 
 // The parts of a session, as the configuration would give them.
 Session session_of(testing::Device& device) {
+    device.start();
     const auto http = std::make_shared<DirectTransport>(device.cloud.cloud);
     return {.device = {.id = model::device_id(1), .fields = {.name = "Masa", .app_version = "1.0.0"}},
             .http = http,
-            .cloud = {model::device_id(1), cloud::testing::small_cloud_config(), http, device.cloud.store},
-            .offline = device.offline_account()};
+            .cloud = {model::device_id(1), cloud::testing::small_cloud_config(), http, device.cloud.store,
+                      device.offline},
+            .offline = device.offline};
 }
 
 // One run of the daemon.

@@ -5,6 +5,7 @@
 #include "daemon/offline_account.h"
 #include "engine/error.h"
 #include "model/device.h"
+#include "platform/keyring.h"
 #include "ui-core/release_profile.h"
 
 #include <cstdint>
@@ -32,6 +33,7 @@ struct Session {
     engine::EngineResult<void> restrict_to(ui_core::ReleaseProfile profile);
 
     model::DeviceRecord device;  // tells of itself only what this session really does
+    std::shared_ptr<platform::Keyring> keyring;
     std::shared_ptr<cloud::HttpTransport> http;
     cloud::CloudServices cloud;
     std::shared_ptr<OfflineAccount> offline;

@@ -18,6 +18,12 @@ Result<void, platform::ProtectionError> MemoryKeyring::remove(const std::string&
     return {};
 }
 
+void Device::start(std::shared_ptr<OfflineAccount> its_offline) {
+    offline = its_offline ? std::move(its_offline) : offline_account();
+    cloud.memory = offline;
+    cloud.session = cloud.start();
+}
+
 std::shared_ptr<OfflineAccount> Device::offline_account(const std::string& profile, int device) const {
     return std::make_shared<OfflineAccount>(
         cloud.store, std::make_shared<platform::LinkKeyStore>(folder.path(), keyring),

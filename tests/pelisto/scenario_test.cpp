@@ -6,8 +6,8 @@
 #include "ipc/client.h"
 #include "ipc/line_stream.h"
 #include "platform/child.h"
+#include "platform/keyring_testing.h"
 #include "platform/local_socket.h"
-#include "platform/vault_testing.h"
 #include "tests/cloud/configuration.h"
 #include "tests/cloud/http.h"
 
