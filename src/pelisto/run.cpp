@@ -1,6 +1,7 @@
 #include "pelisto/run.h"
 
 #include "async/async.h"
+#include "async/blocking.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/program.h"
@@ -10,6 +11,7 @@
 #include "daemon/desktop_daemon.h"
 #include "pelisto/installation.h"
 #include "pelisto/windows.h"
+#include "platform/folder_lock.h"
 #include "platform/local_socket.h"
 #include "platform/stop_signal.h"
 
@@ -57,6 +59,18 @@ model::DeviceRecord without_blank_texts(model::DeviceRecord device) {
     return device;
 }
 
+// Two daemons on one data folder would both sign in, as the same device. Whether this one has it now.
+async::Task<bool> wait_for_folder(std::filesystem::path data_folder) {
+    auto owning = platform::own_folder(data_folder);
+    const auto first = co_await async::select(owning, platform::stop_signal());
+    if (first.index() == 1) co_return false;
+    const auto& owned = std::get<0>(first);
+    if (!owned) log::warn("pelisto", "Cannot lock the data folder", {{"error", owned.error().message()}});
+    co_await async::run_blocking(
+        [data_folder, now = async::utc_now()] { remove_leftovers(data_folder, now); });
+    co_return true;
+}
+
 }  // namespace
 
 EngineResult<daemon::Session> open_session(const Configuration& configuration,
@@ -83,6 +97,8 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
 
 async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesystem::path> installation,
                   ui_core::ReleaseProfile profile) {
+    const bool is_ours = co_await wait_for_folder(data_folder);
+    if (!is_ours) co_return;
     const auto configuration = load_configuration(data_folder, installation);
     std::optional<std::filesystem::path> desktop_application;
     if (configuration) {
