@@ -59,6 +59,12 @@ std::string Firestore::resource(std::string_view path) const {
 
 // ---- Requests ----
 
+// A page has up to 300 documents, and the answer to a query any number.
+HttpRequest for_a_list(HttpRequest request) {
+    request.longest_answer = 64 << 20;
+    return request;
+}
+
 HttpRequest Firestore::request(std::string_view operation) const {
     Url url = session_->config().firestore;
     append_path(url, database_);
@@ -131,7 +137,7 @@ async::Task<CloudResult<json::Value::Array>> Firestore::list(std::uint64_t epoch
     std::set<std::string> seen;
     std::string token;
     do {
-        HttpRequest page_request = request("documents/" + collection);
+        HttpRequest page_request = for_a_list(request("documents/" + collection));
         page_request.url.append_query("pageSize", "300");
         if (!token.empty()) page_request.url.append_query("pageToken", token);
         const auto answer = co_await send(epoch, std::move(page_request));
@@ -161,7 +167,7 @@ async::Task<CloudResult<json::Value::Array>> Firestore::query(std::uint64_t epoc
                                                               json::Value query) const {
     json::Value body;
     body["structuredQuery"] = std::move(query);
-    const auto answer = co_await send(epoch, request("documents/" + parent + ":runQuery", body));
+    const auto answer = co_await send(epoch, for_a_list(request("documents/" + parent + ":runQuery", body)));
     if (!answer) co_return std::unexpected(answer.error());
     auto results = read_json<json::Value::Array>(*answer);
     if (!results) co_return failure(results);
