@@ -204,6 +204,7 @@ Answer Documents::run_query(const std::string& parent, std::string_view body) co
 // ---- Writing ----
 
 Answer Documents::begin(const Person& person, std::string_view body) {
+    if (!has_transactions) return refusal(403, "PERMISSION_DENIED", "no transactions for persons");
     const auto request = json::read_text<Begin>(body);
     if (!request) return invalid(request.error().text());
     const std::string id = "transaction/" + std::to_string(++begun_) + '=';
@@ -262,8 +263,12 @@ Answer Documents::commit(const Person& person, std::string_view body) {
 }
 
 Answer Documents::write(const Person& person, const Write& write, Changes& changes) const {
-    if (write.update.has_value() == write.removed.has_value()) return invalid("neither update nor delete");
-    const auto path = own_path(person, write.update ? write.update->name : *write.removed);
+    if (write.update.has_value() + write.removed.has_value() + write.verified.has_value() != 1) {
+        return invalid("neither update nor delete nor verify");
+    }
+    const auto path = own_path(person, write.update    ? write.update->name
+                                       : write.removed ? *write.removed
+                                                       : *write.verified);
     if (!path) return std::unexpected(path.error());
 
     std::optional<Document> before;
@@ -278,6 +283,7 @@ Answer Documents::write(const Person& person, const Write& write, Changes& chang
     if (expected.update_time && *expected.update_time != before->updated) {
         return refusal(400, "FAILED_PRECONDITION", "the stored version is another one");
     }
+    if (write.verified) return Value(Value::Object());
     if (write.removed) {
         changes.documents.insert_or_assign(*path, std::nullopt);
         return Value(Value::Object());

@@ -27,6 +27,9 @@ class Documents {
 public:
     explicit Documents(const Tokens& tokens) : tokens_(tokens) {}
 
+    // The real store refuses transactions to whoever comes with a person's token.
+    bool has_transactions = false;
+
     Answer answer(std::string_view operation, const Request& request);
 
     // For tests, which play the other devices. Fields are a JSON object of typed values, taken and given as
