@@ -13,7 +13,6 @@ namespace {
 using namespace std::chrono_literals;
 using async::Task;
 using model::accessory_id;
-using model::device_id;
 using ::testing::ElementsAre;
 using testing::failure_of;
 using testing::mouse_of;
@@ -217,8 +216,8 @@ Task<> be_refused_transactions(TestFleet& fleet) {
     EXPECT_TRUE(co_await repository.mutate_at(path, MutationGuard::ActiveDevice, Counted{attempts}));
     fleet.cloud().take_log();
 
-    const FirestoreFleetRepository copy = repository;
-    EXPECT_TRUE(co_await copy.mutate_at(path, MutationGuard::ActiveDevice, Counted{attempts}));
+    EXPECT_TRUE(co_await FirestoreFleetRepository(repository)
+                    .mutate_at(path, MutationGuard::ActiveDevice, Counted{attempts}));
     EXPECT_THAT(fleet.cloud().take_names(), ElementsAre("GET documents/" + path, device, kCommit))
         << "asked again for what was refused";
 }

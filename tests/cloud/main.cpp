@@ -65,7 +65,7 @@ async::Task<> serve(std::filesystem::path folder, Options options) {
     // The variables that the programs need besides: once this line is there, they can start.
     std::printf("FIREBASE_AUTH_EMULATOR_HOST=%s FIRESTORE_EMULATOR_HOST=%s\n", host.c_str(), host.c_str());
     std::fflush(stdout);
-    if (!options.empty) co_await async::join(live(cloud, kAda), live(cloud, kDeniz));
+    if (!options.empty) co_await async::join(run_household(cloud, kAda), run_household(cloud, kDeniz));
     co_await async::sleep_until(async::Instant::max());
 }
 

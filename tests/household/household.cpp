@@ -19,7 +19,7 @@ struct Battery {
     std::string_view name;
     std::optional<model::AccessoryType> accessory;  // none: the device's own
     int level;                                      // when the small cloud starts
-    int minutes;                                    // that one percent lasts
+    std::int64_t minutes;                           // that one percent lasts
 };
 
 struct Device {
@@ -68,13 +68,14 @@ struct Charge {
     bool operator==(const Charge&) const = default;
 };
 
-// Down to eight percent and up again, three times as fast.
+// Down to eight percent and up again, three times as fast. Minutes before the start are negative.
 Charge charge_of(const Battery& battery, std::int64_t minute) {
     constexpr int kTop = 98;
     constexpr int kBottom = 8;
     const std::int64_t down = (kTop - kBottom) * battery.minutes;
     const std::int64_t round = down + down / 3;
-    const std::int64_t at = (minute + (kTop - battery.level) * battery.minutes + 1000 * round) % round;
+    const std::int64_t since_top = minute + (kTop - battery.level) * battery.minutes;
+    const std::int64_t at = (since_top % round + round) % round;
     if (at < down) return {static_cast<int>(kTop - at / battery.minutes), false};
     return {static_cast<int>(kBottom + (at - down) * 3 / battery.minutes), true};
 }
@@ -125,11 +126,11 @@ private:
         const bool holds = !charge.charging && charge.level <= limit;
         if (holds == alerts_.contains(kind)) co_return CloudResult<void>();
         if (!holds) {
-            alerts_.erase(kind);
-            co_return co_await cloud::clear_alert(repository_, model::BatteryAlert::id_for(source_, kind),
-                                                  now);
+            auto cleared =
+                co_await cloud::clear_alert(repository_, model::BatteryAlert::id_for(source_, kind), now);
+            if (cleared) alerts_.erase(kind);
+            co_return cleared;
         }
-        alerts_.insert(kind);
         const auto raised = co_await cloud::raise_alert(repository_, {.source_id = source_,
                                                                       .kind = kind,
                                                                       .level_percent = charge.level,
@@ -137,6 +138,7 @@ private:
                                                                       .raised_by = repository_.device(),
                                                                       .expire_at = now + 24h});
         if (!raised) co_return std::unexpected(raised.error());
+        alerts_.insert(kind);
         co_return CloudResult<void>();
     }
 
@@ -198,7 +200,7 @@ async::Task<> live(std::shared_ptr<cloud::FirebaseAuthSession> session, const Pe
 
 }  // namespace
 
-async::Task<> live(SmallCloud& cloud, const Person& person) {
+async::Task<> run_household(SmallCloud& cloud, const Person& person) {
     const auto session = std::make_shared<cloud::FirebaseAuthSession>(
         cloud::testing::small_cloud_config(), std::make_shared<cloud::testing::DirectTransport>(cloud),
         nullptr);

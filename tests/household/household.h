@@ -9,6 +9,6 @@ namespace pelisto::small_cloud {
 // and write what real devices write, as they use the cloud through the same code.
 //
 // Ends when the last of them has been put out of the account. The cloud has to outlive it.
-async::Task<> live(SmallCloud& cloud, const Person& person);
+async::Task<> run_household(SmallCloud& cloud, const Person& person);
 
 }  // namespace pelisto::small_cloud

@@ -18,7 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 using async::Task;
 using cloud::FirestoreFleetRepository;
-using ::testing::ElementsAre;
 using ::testing::UnorderedElementsAre;
 
 // Each device with its presence, and each battery that is fresh.
@@ -50,7 +49,7 @@ void play(Task<> (*test)(FirestoreFleetRepository account, SmallCloud& cloud)) {
     cloud::testing::TestSession ada;
     loop.run([](auto& its_session, auto its_test) -> Task<> {
         co_await its_session.sign_in();
-        const auto household = async::start(live(its_session.cloud, kAda));
+        const auto household = async::start(run_household(its_session.cloud, kAda));
         co_await async::sleep(1s);
         co_await its_test(
             FirestoreFleetRepository::create(its_session.session, model::device_id(1), "ada").value(),
@@ -110,7 +109,7 @@ Task<> follow(Stream stream) {
 Task<> count_the_reads() {
     cloud::testing::TestSession ada;
     co_await ada.sign_in();
-    auto household = async::start(live(ada.cloud, kAda));
+    auto household = async::start(run_household(ada.cloud, kAda));
     co_await async::sleep(1s);
     household.stop();
 
