@@ -12,6 +12,8 @@ using namespace std::chrono_literals;
 constexpr std::array<std::uint8_t, 4> kMagic{'P', 'L', 'D', '1'};
 constexpr Duration kAskAgain = 1s;
 constexpr Duration kBetweenAnswers = 1s;
+constexpr Duration kRemembered = 10s;
+constexpr std::size_t kMostRemembered = 32;
 
 // Anybody can send answers: no more of them are believed than a device may have interfaces.
 constexpr std::size_t kMostAddresses = 16;
@@ -68,7 +70,13 @@ Discovery::Discovery(const Key& own_key, std::uint16_t own_port, std::shared_ptr
 async::Task<> Discovery::run() {
     for (;;) {
         while (const auto heard = neighbourhood_->receive()) hear(*heard);
-        co_await neighbourhood_->readable();
+        if (was_asked_ && async::MonoClock::now() >= may_answer_) {
+            was_asked_ = false;
+            may_answer_ = async::MonoClock::now() + kBetweenAnswers;
+            call(Announcement::Kind::Answer, own_key_);
+        }
+        co_await async::select(neighbourhood_->readable(),
+                               async::when(was_asked_, async::sleep_until(may_answer_)));
     }
 }
 
@@ -77,14 +85,13 @@ void Discovery::hear(const Neighbourhood::Heard& heard) {
     if (!announcement) return;
     const Address address = heard.from.with_port(announcement->port);
     if (!address.is_local_network()) return;
-    if (announcement->kind == Announcement::Kind::Answer) {
-        for (Search* search : searches_) search->hear(*announcement, address);
+    if (announcement->kind == Announcement::Kind::Question) {
+        was_asked_ = was_asked_ || announcement->means(own_key_);
         return;
     }
-    if (answered_ && async::MonoClock::now() < *answered_ + kBetweenAnswers) return;
-    if (!announcement->means(own_key_)) return;
-    answered_ = async::MonoClock::now();
-    call(Announcement::Kind::Answer, own_key_);
+    for (Search* search : searches_) search->hear(*announcement, address);
+    answers_.push_back({*announcement, address, async::MonoClock::now()});
+    if (answers_.size() > kMostRemembered) answers_.pop_front();
 }
 
 void Discovery::call(Announcement::Kind kind, const Key& device) {
@@ -96,6 +103,9 @@ Discovery::Search::Search(Discovery& discovery, const Key& device)
       device_(device),
       asking_(kAskAgain) {
     discovery_.searches_.push_back(this);
+    for (const Heard& heard : discovery_.answers_) {
+        if (async::MonoClock::now() - heard.at < kRemembered) hear(heard.answer, heard.from);
+    }
 }
 
 Discovery::Search::~Search() {

@@ -68,11 +68,19 @@ private:
     void hear(const Neighbourhood::Heard& heard);
     void call(Announcement::Kind kind, const Key& device);
 
+    struct Heard {
+        Announcement answer;
+        Address from;
+        async::Instant at;
+    };
+
     const Key own_key_;
     const std::uint16_t own_port_;
     const std::shared_ptr<Neighbourhood> neighbourhood_;
     std::vector<Search*> searches_;
-    std::optional<async::Instant> answered_;
+    std::deque<Heard> answers_;  // the latest ones: somebody may be looked for again
+    async::Instant may_answer_;  // not before
+    bool was_asked_ = false;     // and has not answered yet
     async::Running<void> run_;
 };
 

@@ -18,9 +18,9 @@ constexpr Duration kTokenLife = 10s;
 constexpr std::size_t kMostHandshakesOfOne = 2 * kProveAddressFrom;
 constexpr std::size_t kMostHandshakes = 256;
 
-constexpr std::size_t kMostArrived = 64;  // that nobody has accepted yet
-constexpr int kDatagramsInOneTurn = 100;  // then the others have theirs
-constexpr Duration kTimeForAnswers = 1s;  // of a device that nobody knows an address of
+constexpr std::size_t kMostArrived = 64;      // that nobody has accepted yet
+constexpr int kDatagramsInOneTurn = 100;      // then the others have theirs
+constexpr Duration kTimeForAnswers = 1200ms;  // of a device that nobody knows an address of
 constexpr Duration kMostFarewell = 1s;
 
 }  // namespace

@@ -32,8 +32,8 @@ public:
     std::vector<Address> addresses() const { return port_->addresses(); }
 
     // Tries all known addresses side by side, and those at which the device is found on the local network
-    // meanwhile. The first one where it proves its key wins. Fails when all have failed and a second has
-    // passed in which nobody answered; a silent address takes ten.
+    // meanwhile. The first one where it proves its key wins. Fails when all have failed and a good
+    // second has passed in which nobody answered; a silent address takes ten.
     async::Task<Result<std::shared_ptr<Connection>, End>> dial(Key key, std::vector<Address> known);
 
     // The next peer that has dialled and proved its key, whoever it is: it may do little until it is

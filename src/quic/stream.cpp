@@ -55,12 +55,10 @@ StreamResult<std::size_t> Stream::put(StreamState& state, ByteView from) {
     return taken.size();
 }
 
-StreamResult<void> Stream::finish() {
-    if (state_->delivered || state_->finished) return {};
-    if (state_->writing_ended) return std::unexpected(*state_->writing_ended);
-    state_->finished = true;
-    state_->connection->has_more(*state_);
-    return {};
+bool Stream::finish() {
+    if (state_->writing_ended) return false;
+    if (!std::exchange(state_->finished, true)) state_->connection->has_more(*state_);
+    return true;
 }
 
 void Stream::reset(std::uint64_t code) {

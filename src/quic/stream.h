@@ -92,8 +92,8 @@ public:
             [state = state_, from] { return put(*state, from); });
     }
 
-    // Nothing more will be written.
-    StreamResult<void> finish();
+    // Nothing more will be written. False if the stream takes nothing any more.
+    bool finish();
 
     // Ready once all of it has reached the other end, which knows that it is all.
     auto delivered() {
