@@ -15,12 +15,17 @@ public:
     TestKeyring& operator=(const TestKeyring&) = delete;
     ~TestKeyring();
 
-    // As when the person locks it, and nobody is there to open it again.
+    // As when the person locks it. They close each window that asks them to open it again.
     void lock();
+    int windows() const;  // that they have closed
+
+    // It answers nobody any more.
+    void fall_silent();
 
 private:
     pelisto::testing::TestFolder folder_;
     std::FILE* session_;  // ends when this is closed, or with our process
+    int silent_ = 0;      // the process that answers nobody
 };
 
 }  // namespace pelisto::platform::testing
