@@ -24,10 +24,20 @@ json::Value* member(json::Value& object, std::string_view key) {
     return object.find(key) ? &object[key] : nullptr;
 }
 
+// A list can end in an error after its answer has begun as a success.
+std::optional<CloudFailure> failure_in(const json::Value& element) {
+    const json::Value* error = element.find("error");
+    if (!error) return std::nullopt;
+    const json::Value* code = error->find("code");
+    const auto* status = code ? code->as<std::int64_t>() : nullptr;
+    return classify(status ? static_cast<int>(*status) : 0, element, ErrorForm::DocumentStore);
+}
+
 // The one answer to a read in a transaction.
 CloudResult<std::optional<Document>> read_batch(const json::Value& answer, const std::string& resource) {
     const auto* answers = answer.as<json::Value::Array>();
     if (!answers || answers->size() != 1) return std::unexpected(CloudFailure::InvalidData);
+    if (const auto failed = failure_in(answers->front())) return std::unexpected(*failed);
     const json::Value* missing = answers->front().find("missing");
     if (missing && *missing == json::Value(resource)) return std::nullopt;
     const json::Value* found = answers->front().find("found");
@@ -173,6 +183,7 @@ async::Task<CloudResult<json::Value::Array>> Firestore::query(std::uint64_t epoc
     if (!results) co_return failure(results);
     json::Value::Array documents;
     for (json::Value& result : *results) {
+        if (const auto failed = failure_in(result)) co_return std::unexpected(*failed);
         if (json::Value* document = member(result, "document")) documents.push_back(std::move(*document));
     }
     co_return documents;
@@ -189,10 +200,15 @@ json::Value where_field(std::string_view path, std::string_view comparison, json
 
 // ---- Writing ----
 
-async::Task<CloudResult<std::string>> Firestore::begin(std::uint64_t epoch) const {
+async::Task<CloudResult<std::optional<std::string>>> Firestore::begin(std::uint64_t epoch) const {
+    if (!*has_transactions_) co_return std::nullopt;
     json::Value body;
     body["options"]["readWrite"] = json::Value::Object();
     const auto answer = co_await send(epoch, request("documents:beginTransaction", body));
+    if (!answer && answer.error() == CloudFailure::RuleDenied) {
+        *has_transactions_ = false;
+        co_return std::nullopt;
+    }
     if (!answer) co_return std::unexpected(answer.error());
     const auto begun = read_json<json::Value>(*answer);
     if (!begun) co_return std::unexpected(begun.error());
@@ -241,6 +257,13 @@ json::Value Firestore::update(std::string_view path, const DocumentFields& field
     write["update"]["fields"] = std::move(values);
     write["update"]["name"] = resource(path);
     if (mask) write["updateMask"]["fieldPaths"] = std::move(names);
+    return write;
+}
+
+json::Value Firestore::verify(std::string_view path, json::Value precondition) const {
+    json::Value write;
+    write["currentDocument"] = std::move(precondition);
+    write["verify"] = resource(path);
     return write;
 }
 

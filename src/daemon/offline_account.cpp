@@ -155,11 +155,8 @@ OfflineAccount::OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
     : tokens_(std::move(tokens)),
       keys_(std::move(keys)),
       file_(std::make_shared<File>(std::move(file))),
-      scope_(scope_of(std::move(profile), device)) {}
-
-bool OfflineAccount::exists() const {
-    return file_->exists();
-}
+      scope_(scope_of(std::move(profile), device)),
+      recorded_(file_->exists()) {}
 
 Task<> OfflineAccount::remember(std::string user_id, std::string refresh_token) {
     return write(std::move(user_id), std::move(refresh_token), Where::Anywhere);
@@ -181,12 +178,14 @@ Task<> OfflineAccount::write(std::string user_id, std::string refresh_token, Whe
             log::warn(kTarget, "Could not save desktop offline account", {{"error", written.error().text()}});
         }
     });
+    recorded_.set_if_changed(file_->exists());
 }
 
 Task<CloudResult<void>> OfflineAccount::forget() {
     const auto removed =
         co_await async::run_blocking([file = file_, request = ++requests_] { return file->remove(request); });
     if (removed) clear_user_id();
+    recorded_.set_if_changed(file_->exists());
     co_return removed;
 }
 

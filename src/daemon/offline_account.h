@@ -39,7 +39,8 @@ public:
     async::Task<> renew(std::string user_id, std::string refresh_token) override;
     async::Task<cloud::CloudResult<void>> forget() override;
 
-    bool exists() const;
+    // Whether there is one, whomever it holds for.
+    async::WatchReader<bool> recorded() const { return recorded_.subscribe(); }
 
 private:
     struct File;
@@ -55,6 +56,7 @@ private:
     const Sha256 scope_;
     async::Watch<std::optional<std::string>> user_id_;
     async::Watch<bool> restoring_{true};
+    async::Watch<bool> recorded_;
     int requests_ = 0;  // to write or remove the record
 };
 

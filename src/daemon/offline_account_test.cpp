@@ -106,15 +106,15 @@ Task<> follow_the_session() {
 
     device.cloud.cloud.refuse("POST token", 400, "INVALID_REFRESH_TOKEN");
     EXPECT_EQ(co_await device.restore(), "nobody ");
-    EXPECT_FALSE(device.offline->exists());
+    EXPECT_FALSE(device.offline->recorded().get());
     EXPECT_EQ(co_await device.restore(), "nobody ") << "nothing to remove";
 
     co_await device.cloud.sign_in();
     co_await device.restore();
-    EXPECT_TRUE(device.offline->exists());
+    EXPECT_TRUE(device.offline->recorded().get());
     device.cloud.cloud.respond("POST token", {.body = "{}"});
     EXPECT_EQ(co_await device.restore(), "nobody InvalidData");
-    EXPECT_FALSE(device.offline->exists());
+    EXPECT_FALSE(device.offline->recorded().get());
 }
 
 TEST(OfflineAccount, ForgetsWhoIsNoLongerSignedIn) {
@@ -125,7 +125,7 @@ Task<> write_records() {
     Device device;
     const auto account = device.offline;
     co_await account->renew("ada", "token");
-    EXPECT_FALSE(account->exists()) << "the person may have removed it";
+    EXPECT_FALSE(account->recorded().get()) << "the person may have removed it";
 
     device.cloud.store->token = "token";
     device.cloud.cloud.reachable = false;
@@ -148,7 +148,7 @@ Task<> write_records() {
     EXPECT_THAT(device.log.lines(), ElementsAre(warning + "\"The service returned invalid data\"",
                                                 warning + "\"Credential storage failed\""));
     EXPECT_TRUE(co_await account->forget());
-    EXPECT_FALSE(account->exists());
+    EXPECT_FALSE(account->recorded().get());
 }
 
 TEST(OfflineAccount, WritesARecordWholeOrNotAtAll) {

@@ -37,7 +37,10 @@ struct Scene {
     testing::Device device;
     pelisto::testing::LogCapture log;
     Browser browser{device};
-    SignIn sign_in{[this] { return Browser::sign_in(browser); }, device.cloud.session, device.offline};
+    SignIn sign_in{{.sign_in = [this] { return Browser::sign_in(browser); },
+                    .sign_out = [this] { return device.cloud.session->sign_out(); }},
+                   device.cloud.session,
+                   device.offline};
     async::Running<void> task = async::start(sign_in.run());
 };
 
@@ -52,7 +55,7 @@ Task<> sign_in() {
     EXPECT_EQ(scene.sign_in.request().error(), "Google oturum açma işlemi zaten sürüyor.");
     EXPECT_EQ(co_await scene.status_after_a_while(), SignIn::Status(SignIn::Idle()));
     EXPECT_EQ(scene.browser.opened, 1);
-    EXPECT_TRUE(scene.device.offline->exists());
+    EXPECT_TRUE(scene.device.offline->recorded().get());
     EXPECT_EQ(scene.sign_in.request().error(), "Bir Pelisto oturumu zaten açık.");
 
     // Signed in otherwise before the task gets to it.

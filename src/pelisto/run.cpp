@@ -7,6 +7,7 @@
 #include "base/program.h"
 #include "base/text.h"
 #include "cloud/config.h"
+#include "cloud/url.h"
 #include "daemon/consent.h"
 #include "daemon/desktop_daemon.h"
 #include "pelisto/installation.h"
@@ -15,6 +16,7 @@
 #include "platform/local_socket.h"
 #include "platform/stop_signal.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 #include <utility>
@@ -26,6 +28,7 @@ using engine::EngineError;
 using engine::EngineResult;
 
 constexpr std::size_t kLargestFile = 1 << 20;
+constexpr Duration kFarewell = std::chrono::seconds(1);  // to the other devices
 
 // An empty one was meant to say something, so it counts.
 std::optional<std::string> emulator_host(const char* variable) {
@@ -49,6 +52,13 @@ EngineResult<cloud::FirebaseConfig> cloud_configuration(const std::filesystem::p
     auto emulated = configuration->with_emulators(*auth, *firestore);
     if (!emulated) return std::unexpected(EngineError(emulated.error()));
     return std::move(*emulated);
+}
+
+// The maker builds its address in; whoever starts the program may know a better one.
+std::optional<std::string> privacy_policy(const char* variable) {
+    const std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
+    if (!cloud::Url::parse(address)) return std::nullopt;
+    return address;
 }
 
 model::DeviceRecord without_blank_texts(model::DeviceRecord device) {
@@ -83,6 +93,7 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
                                  configuration.profile, data_folder, configuration.protocol_version);
     if (!session) return session;
     session->release_profile = profile;
+    session->privacy_policy = privacy_policy(std::getenv("PELISTO_PRIVACY_URL"));
     if (configuration.google_oauth_config) {
         const auto client = read_file(*configuration.google_oauth_config, kLargestFile);
         if (!client) {
@@ -121,6 +132,7 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
 
     daemon.shutdown_token().cancel();
     showing.reset();  // the windows close before the daemon that they speak with
+    if (first.index() != 0) co_await async::with_timeout(kFarewell, serving);
 }
 
 }  // namespace pelisto::program
