@@ -8,10 +8,6 @@ namespace {
 // Room along a scroll area's way. What would fill it is as large as its content.
 constexpr int kEndless = 1 << 24;
 
-constexpr int kSwitchWidth = 46;
-constexpr int kSwitchHeight = 23;
-constexpr int kSwitchGap = 9;
-constexpr int kFieldPadding = 11;
 constexpr int kFieldTextHeight = 21;
 
 // Lets rows and columns share their rules.
@@ -77,10 +73,11 @@ private:
     }
     static Size inside(const Space&, const Elements&, Size, Places&) { return {}; }
     static Size inside(const Drawing&, const Elements&, Size, Places&) { return {}; }
+    static Size inside(const Board&, const Elements&, Size, Places&) { return {}; }
     Size inside(const Toggle& toggle, const Elements&, Size room, Places&) {
-        const int aside = kSwitchGap + kSwitchWidth;
+        constexpr int aside = kSwitch.width + kSwitchGap;
         const Size label = measure_.measure({toggle.label}, less(room.width, aside));
-        return {label.width + aside, std::max(label.height, kSwitchHeight)};
+        return {label.width + aside, std::max(label.height + 2 * kSwitchLabelTop, kSwitch.height)};
     }
     static Size inside(const Field&, const Elements&, Size, Places&) {
         return {200, kFieldTextHeight + 2 * kFieldPadding};

@@ -38,6 +38,14 @@ public:
     virtual Size measure(const Text& text, int width) = 0;
 };
 
+// Within a toggle the switch comes first, then its label. A painter needs to know.
+inline constexpr Size kSwitch{46, 23};
+inline constexpr int kSwitchGap = 9;
+inline constexpr int kSwitchLabelTop = 1;
+
+// Between the edge of a text field and its text.
+inline constexpr int kFieldPadding = 11;
+
 Placed layout(const Element& page, Size window, TextMeasure& measure);
 
 }  // namespace pelisto::ui

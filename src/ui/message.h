@@ -128,11 +128,6 @@ struct SystemAccent {
     bool operator==(const SystemAccent&) const = default;
 };
 
-// Every 15 seconds: the accent colour may have changed.
-struct AccentTick {
-    bool operator==(const AccentTick&) const = default;
-};
-
 struct WindowResized {
     int width = 0;
     int height = 0;
@@ -153,8 +148,7 @@ using Message =
                  message::RunAction, message::SetField, message::SubmitForm, message::CancelForm,
                  message::StartRename, message::EditDeviceName, message::SaveName, message::AskRemove,
                  message::ConfirmRemove, message::CancelEdit, message::SetColorMode, message::SetSurface,
-                 message::SystemTheme, message::SystemAccent, message::AccentTick, message::WindowResized,
-                 message::Frame>;
+                 message::SystemTheme, message::SystemAccent, message::WindowResized, message::Frame>;
 
 // The message of a text field, with what was typed.
 Message with_text(Message message, std::string text);
