@@ -26,28 +26,13 @@ constexpr const char* kInterface = "org.freedesktop.portal.Settings";
 // A portal whose settings a test changes.
 class Portal {
 public:
-    explicit Portal(SessionBus bus) : bus_(std::move(bus)) {
-        static const sd_bus_vtable kMethods[]{
-            SD_BUS_VTABLE_START(0), SD_BUS_METHOD("Read", "ss", "v", read, SD_BUS_VTABLE_UNPRIVILEGED),
-            SD_BUS_VTABLE_END};
-        sd_bus_slot* slot = nullptr;
-        EXPECT_GE(sd_bus_add_object_vtable(bus_.handle(), &slot, kPath, kInterface, kMethods, this), 0);
-        object_.reset(slot);
-    }
-
-    Task<> appear() {
-        BusMessage request = bus_.call(
-            {"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "RequestName"});
-        sd_bus_message_append(request.get(), "su", "org.freedesktop.portal.Desktop", 0U);
-        const auto granted = co_await bus_.ask(std::move(request));
-        EXPECT_TRUE(granted);
-    }
+    Task<> appear() { return service_.appear("org.freedesktop.portal.Desktop"); }
 
     void tell_change() {
         sd_bus_message* signal = nullptr;
-        sd_bus_message_new_signal(bus_.handle(), &signal, kPath, kInterface, "SettingChanged");
+        sd_bus_message_new_signal(service_.bus().handle(), &signal, kPath, kInterface, "SettingChanged");
         sd_bus_message_append(signal, "ssv", "org.freedesktop.appearance", "color-scheme", "u", scheme);
-        bus_.send(BusMessage(signal));
+        service_.bus().send(BusMessage(signal));
     }
 
     bool silent = false;
@@ -70,8 +55,11 @@ private:
         return sd_bus_reply_method_return(call, "v", "v", "(ddd)", 1.0, 0.2, *portal.blue);
     }
 
-    SessionBus bus_;
-    BusSlot object_;
+    static constexpr sd_bus_vtable kMembers[]{
+        SD_BUS_VTABLE_START(0), SD_BUS_METHOD("Read", "ss", "v", read, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_VTABLE_END};
+
+    testing::TestService service_{kPath, kInterface, kMembers, this};
 };
 
 Task<> live_on_a_desktop() {
@@ -84,7 +72,7 @@ Task<> live_on_a_desktop() {
     co_await async::sleep(10s);
     const testing::TestBus session;
     std::optional<Loop::HoldClock> hold(std::in_place);
-    Portal portal(SessionBus::open().value());
+    Portal portal;
     co_await portal.appear();
     portal.silent = true;
     hold.reset();
