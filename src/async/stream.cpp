@@ -91,11 +91,12 @@ bool Stream::Write::poll(Node& node) {
     return false;
 }
 
-bool Stream::Readable::poll(Node& node) {
-    pollfd question{state_->descriptor.native_handle(), POLLIN, 0};
+bool Stream::Ready::poll(Node& node) {
+    pollfd question{state_->descriptor.native_handle(), static_cast<short>(to_write_ ? POLLOUT : POLLIN), 0};
     if (::poll(&question, 1, 0) > 0) return true;
-    waiter_.wait(state_->reading.waiting, node);
-    state_->wait(state_->reading);
+    State::Direction& direction = to_write_ ? state_->writing : state_->reading;
+    waiter_.wait(direction.waiting, node);
+    state_->wait(direction);
     return false;
 }
 

@@ -56,20 +56,22 @@ public:
     };
     Write write_some(ByteView from) { return Write(state_, from); }
 
-    // Ready once the descriptor has something to tell, and takes nothing: for those that give no bytes, such
-    // as a socket that listens or a process that runs.
-    class [[nodiscard]] Readable {
+    // Ready once the descriptor has something to tell, or room for more, and takes nothing: for those that
+    // give no bytes, such as a socket that listens or a process that runs, and for those that others read.
+    class [[nodiscard]] Ready {
     public:
-        explicit Readable(std::shared_ptr<State> state) : state_(std::move(state)) {}
+        Ready(std::shared_ptr<State> state, bool to_write) : state_(std::move(state)), to_write_(to_write) {}
         bool poll(Node& node);
         void take() noexcept {}
         void leave() noexcept { waiter_.leave(); }
 
     private:
         std::shared_ptr<State> state_;
+        bool to_write_;
         Waiter waiter_;
     };
-    Readable readable() { return Readable(state_); }
+    Ready readable() { return {state_, false}; }
+    Ready writable() { return {state_, true}; }
 
 private:
     std::shared_ptr<State> state_;

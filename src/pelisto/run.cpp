@@ -11,7 +11,7 @@
 #include "pelisto/installation.h"
 #include "pelisto/windows.h"
 #include "platform/local_socket.h"
-#include "platform/stop_signal.h"
+#include "platform/signals.h"
 
 #include <cstdlib>
 #include <memory>

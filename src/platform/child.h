@@ -42,6 +42,9 @@ public:
     // Ends it at once, whatever it is doing.
     void kill() noexcept;
 
+    // Wants its window seen; for a program that minds forward_signal().
+    void ask_forward() noexcept;
+
 private:
     static SystemResult<Child> watch(SystemResult<pid_t> process);
     Child(pid_t process, async::Stream handle) : process_(process), handle_(std::move(handle)) {}

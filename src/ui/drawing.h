@@ -24,7 +24,7 @@ struct Ink {
 };
 
 struct Pen {
-    Ink ink;
+    Ink ink{};
     float width = 1;
     bool round = true;    // its ends
     bool dashed = false;  // 4 pixels drawn, 5 left out
@@ -36,21 +36,21 @@ namespace shape {
 
 struct Path {
     std::vector<std::vector<Point>> lines;  // each from point to point, left open
-    Pen pen;
+    Pen pen{};
 
     bool operator==(const Path&) const = default;
 };
 struct Disc {  // the area within a circle
     Point center;
     float radius = 0;
-    Ink ink;
+    Ink ink{};
 
     bool operator==(const Disc&) const = default;
 };
 struct Arc {  // a part of a circle, clockwise
     Point center;
     float radius = 0;
-    Pen pen;
+    Pen pen{};
     float from = 0;  // in turns: 0 is the top, a quarter the right
     float turns = 1;
 

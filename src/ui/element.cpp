@@ -6,8 +6,8 @@ namespace pelisto::ui {
 namespace {
 
 constexpr std::array<std::string_view, std::variant_size_v<Node>> kKinds{
-    "column", "row",  "wrap",    "box",    "stack",  "pin",   "space",
-    "panel",  "text", "drawing", "button", "toggle", "field", "scroll"};
+    "column", "row",     "wrap",   "box",    "stack", "pin",    "space", "panel",
+    "text",   "drawing", "button", "toggle", "field", "scroll", "board"};
 
 bool is_control(const Node& node) {
     return std::holds_alternative<Button>(node) || std::holds_alternative<Toggle>(node) ||

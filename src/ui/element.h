@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui-core/tone.h"
+#include "ui/board.h"
 #include "ui/drawing.h"
 #include "ui/message.h"
 
@@ -158,7 +159,7 @@ struct Scroll {
 };
 
 using Node = std::variant<Column, Row, Wrap, Box, Stack, Pin, Space, Panel, Text, Drawing, Button, Toggle,
-                          Field, Scroll>;
+                          Field, Scroll, Board>;
 
 struct Element {
     Node node;

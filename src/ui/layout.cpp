@@ -73,6 +73,7 @@ private:
     }
     static Size inside(const Space&, const Elements&, Size, Places&) { return {}; }
     static Size inside(const Drawing&, const Elements&, Size, Places&) { return {}; }
+    static Size inside(const Board&, const Elements&, Size, Places&) { return {}; }
     Size inside(const Toggle& toggle, const Elements&, Size room, Places&) {
         constexpr int aside = kSwitch.width + kSwitchGap;
         const Size label = measure_.measure({toggle.label}, less(room.width, aside));
