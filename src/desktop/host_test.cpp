@@ -1,0 +1,49 @@
+#include "desktop/host.h"
+
+#include "async/async.h"
+#include "base/testing.h"
+#include "ipc/line_stream.h"
+#include "platform/local_socket.h"
+
+#include <future>
+#include <stdexcept>
+
+#include <gtest/gtest.h>
+
+namespace pelisto::desktop {
+namespace {
+
+using async::Task;
+
+TEST(Host, BringsAnAnswerToEachJob) {
+    const testing::TestFolder folder;
+    std::promise<Answer> answer;
+    Host host(folder / "pelisto.sock", [&](Answer got) { answer.set_value(std::move(got)); });
+    host.run([]() -> Task<> {
+        throw std::runtime_error("a fault");
+        co_return;
+    });
+    host.start(job::LoadSnapshot(3));
+    const Answer got = answer.get_future().get();
+    EXPECT_EQ(got.job, Job(job::LoadSnapshot(3)));
+    EXPECT_EQ(got.result.error().text(), "Yerel servis bağlantısı: Servis çalışmıyor.");
+}
+
+// Closing the window doesn't wait for a command that may take minutes.
+Task<> leave_a_silent_daemon() {
+    const testing::TestFolder folder;
+    auto daemon = platform::LocalListener::open(folder / "pelisto.sock").value();
+    std::optional<Host> host(std::in_place, folder / "pelisto.sock",
+                             [](const Answer&) { ADD_FAILURE() << "the daemon has said nothing"; });
+    host->start(job::Execute(ipc::desktop_command::Setup(ipc::DesktopSetupStep::Pam)));
+    ipc::LineStream client((co_await daemon.accept()).value());
+    EXPECT_TRUE(co_await client.read_line());
+    host.reset();
+    co_await client.ended();
+}
+TEST(Host, DropsWhatIsUnderWay) {
+    async::Loop().run(leave_a_silent_daemon());
+}
+
+}  // namespace
+}  // namespace pelisto::desktop
