@@ -107,6 +107,11 @@ ScrollView::ScrollView(QWidget* parent, const style::Theme& theme,
 
 void ScrollView::arrange(const ui::Scroll& scroll, QRect area, QSize content) {
     setGeometry(area.adjusted(-kMargin, -kMargin, kMargin, kMargin));
+    if (scroll.tight) {
+        setMask(QRect({kMargin, kMargin}, area.size()));
+    } else {
+        clearMask();
+    }
     const int lane = scroll.bar + scroll.gap;  // all of it can be grabbed
     const int shown_width = area.width() - (scroll.overlay ? 0 : lane);
     surface_->resize(std::max(content.width(), shown_width) + 2 * kMargin,
