@@ -78,7 +78,7 @@ protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.translate(ScrollView::kMargin, ScrollView::kMargin);
+        painter.translate(ScrollView::origin());
         paint_(painter);
     }
 
@@ -106,31 +106,32 @@ ScrollView::ScrollView(QWidget* parent, const style::Theme& theme,
 }
 
 void ScrollView::arrange(const ui::Scroll& scroll, QRect area, QSize content) {
-    setGeometry(area.adjusted(-kMargin, -kMargin, kMargin, kMargin));
+    setGeometry(area.marginsAdded(kMargins));
+    const int lane = scroll.bar + scroll.gap;  // all of it can be grabbed
+    const QSize shown(area.width() - (scroll.overlay ? 0 : lane), area.height());
+    surface_->resize(content.expandedTo(shown).grownBy(kMargins));
+    static_cast<Bar*>(down_)->set_thickness(scroll.bar);
+    static_cast<Bar*>(across_)->set_thickness(scroll.bar);
+    const QRect inside(origin(), area.size());
     if (scroll.tight) {
-        setMask(QRect({kMargin, kMargin}, area.size()));
+        setMask(inside);
     } else {
         clearMask();
     }
-    const int lane = scroll.bar + scroll.gap;  // all of it can be grabbed
-    const int shown_width = area.width() - (scroll.overlay ? 0 : lane);
-    surface_->resize(std::max(content.width(), shown_width) + 2 * kMargin,
-                     std::max(content.height(), area.height()) + 2 * kMargin);
-    static_cast<Bar*>(down_)->set_thickness(scroll.bar);
-    static_cast<Bar*>(across_)->set_thickness(scroll.bar);
-    down_->setGeometry(kMargin + area.width() - lane, kMargin, lane, area.height());
-    across_->setGeometry(kMargin, kMargin + area.height() - lane, shown_width, lane);
-    set_range(*down_, content.height(), area.height());
-    set_range(*across_, scroll.horizontal ? content.width() : 0, shown_width);
+    down_->setGeometry(inside.right() + 1 - lane, inside.top(), lane, inside.height());
+    across_->setGeometry(inside.left(), inside.bottom() + 1 - lane, shown.width(), lane);
+    set_range(*down_, content.height(), shown.height());
+    set_range(*across_, scroll.horizontal ? content.width() : 0, shown.width());
 }
 
 void ScrollView::reveal(QRect part) {
+    constexpr int around = 12;
     const auto into_view = [](QScrollBar& bar, int from, int to) {
-        bar.setValue(std::min(from, std::max(bar.value(), to - bar.pageStep())));
+        bar.setValue(std::min(from - around, std::max(bar.value(), to + around - bar.pageStep())));
     };
-    part.translate(-kMargin, -kMargin);
-    into_view(*down_, part.top() - kMargin, part.bottom() + kMargin);
-    into_view(*across_, part.left() - kMargin, part.right() + kMargin);
+    part.translate(-origin());
+    into_view(*down_, part.top(), part.bottom());
+    into_view(*across_, part.left(), part.right());
 }
 
 void ScrollView::wheelEvent(QWheelEvent* event) {

@@ -14,13 +14,15 @@ namespace pelisto::desktop {
 // A part of something larger, with bars that lie beside it or over it.
 class ScrollView final : public QWidget {
 public:
-    // Shadows reach so far beyond what throws them, and aren't cut off there.
-    static constexpr int kMargin = 12;
+    // So much around the area shows too, or it would cut shadows off. Above and below there is less room:
+    // round corners of the card around it begin there.
+    static constexpr QMargins kMargins{12, 2, 12, 2};
 
     ScrollView(QWidget* parent, const style::Theme& theme, std::function<void(QPainter&)> paint_surface);
 
-    // What moves, with its content beginning at (kMargin, kMargin).
+    // What moves, and where on it the content begins.
     QWidget* surface() const { return surface_; }
+    static QPoint origin() { return {kMargins.left(), kMargins.top()}; }
 
     // Where it lies in its parent, and how large the content is.
     void arrange(const ui::Scroll& scroll, QRect area, QSize content);

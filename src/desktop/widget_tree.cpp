@@ -74,7 +74,7 @@ void place(Instance& instance, const ui::Placed& placed, QPoint origin) {
         const ui::Rect& content = placed.children.front().rect;
         instance.scroll->arrange(std::get<ui::Scroll>(instance.shown.element->node), area,
                                  {content.width, content.height});
-        inner = {ScrollView::kMargin, ScrollView::kMargin};
+        inner = ScrollView::origin();
     } else if (instance.widget) {
         instance.widget->setGeometry(area);
     }
@@ -101,6 +101,7 @@ void reveal(QWidget* widget) {
 WidgetTree::WidgetTree(Send send) : send_(std::move(send)) {
     setFocusPolicy(Qt::ClickFocus);
     setAttribute(Qt::WA_OpaquePaintEvent);
+    setFocus();  // or Qt gives it to the first button when the window opens
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
         if (now && isAncestorOf(now)) reveal(now);  // or Tab leads out of sight
     });
@@ -154,8 +155,9 @@ void WidgetTree::match_children(Instance& instance, const ui::Element& element, 
     std::map<Slots::Slot, Kept> before;
     Slots slots_before;
     for (auto& child : instance.children) {
+        const auto slot = slots_before.next(*child->shown.element);
         const std::size_t place = before.size();
-        before[slots_before.next(*child->shown.element)] = {std::move(child), place};
+        before.emplace(slot, Kept{std::move(child), place});
     }
     instance.children.clear();
     Slots slots_now;

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <sys/stat.h>
+#include <systemd/sd-bus.h>
 #include <unistd.h>
 
 namespace pelisto::platform::testing {
@@ -39,6 +40,15 @@ std::string wait_for_line(int pipe) {
     return {text.data(), static_cast<std::size_t>(std::max<ssize_t>(size, 1)) - 1};
 }
 
+constexpr BusMethod bus_method(const char* name) {
+    return {"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", name};
+}
+
+async::Task<> expect_answer(SessionBus& bus, BusMessage question) {
+    const auto answer = co_await bus.ask(std::move(question));
+    EXPECT_TRUE(answer);
+}
+
 }  // namespace
 
 TestBus::TestBus(const char* first) {
@@ -57,6 +67,25 @@ TestBus::TestBus(const char* first) {
 
 TestBus::~TestBus() {
     ::pclose(session_);
+}
+
+TestService::TestService(const char* path, const char* interface, const sd_bus_vtable* members, void* self)
+    : bus_(SessionBus::open().value()) {
+    sd_bus_slot* slot = nullptr;
+    EXPECT_GE(sd_bus_add_object_vtable(bus_.handle(), &slot, path, interface, members, self), 0);
+    object_.reset(slot);
+}
+
+async::Task<> TestService::appear(std::string name) {
+    BusMessage question = bus_.call(bus_method("RequestName"));
+    sd_bus_message_append(question.get(), "su", name.c_str(), 0);
+    co_await expect_answer(bus_, std::move(question));
+}
+
+async::Task<> TestService::vanish(std::string name) {
+    BusMessage question = bus_.call(bus_method("ReleaseName"));
+    sd_bus_message_append(question.get(), "s", name.c_str());
+    co_await expect_answer(bus_, std::move(question));
 }
 
 }  // namespace pelisto::platform::testing

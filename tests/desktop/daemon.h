@@ -1,0 +1,27 @@
+#pragma once
+
+#include "async/watch.h"
+#include "ipc/commands.h"
+#include "ipc/desktop_snapshot.h"
+
+namespace pelisto::made_up {
+
+// Answers as the daemon does, for a fleet that exists nowhere. People may rename devices.
+class Daemon final : public ipc::Commands {
+public:
+    explicit Daemon(ipc::DesktopSnapshot snapshot);
+
+    async::WatchReader<json::Value> state() const { return state_.subscribe(); }
+
+    async::Task<ipc::CommandResult<void>> execute(ipc::Request request) override;
+    async::Task<ipc::CommandResult<json::Value>> desktop_command(json::Value command) override;
+    async::Task<ipc::CommandResult<std::unique_ptr<ipc::SshStream>>> open_ssh(model::DeviceId peer) override;
+
+private:
+    void publish();
+
+    ipc::DesktopSnapshot snapshot_;
+    async::Watch<json::Value> state_;
+};
+
+}  // namespace pelisto::made_up
