@@ -17,6 +17,7 @@ using async::Task;
 
 TEST(Host, BringsAnAnswerToEachJob) {
     const testing::TestFolder folder;
+    const testing::LogCapture log;
     std::promise<Answer> answer;
     Host host(folder / "pelisto.sock", [&](Answer got) { answer.set_value(std::move(got)); });
     host.run([]() -> Task<> {
@@ -27,6 +28,7 @@ TEST(Host, BringsAnAnswerToEachJob) {
     const Answer got = answer.get_future().get();
     EXPECT_EQ(got.job, Job(job::LoadSnapshot(3)));
     EXPECT_EQ(got.result.error().text(), "Yerel servis bağlantısı: Servis çalışmıyor.");
+    EXPECT_TRUE(log.contains("A task beside the window has failed"));
 }
 
 // Closing the window doesn't wait for a command that may take minutes.

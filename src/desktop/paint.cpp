@@ -7,6 +7,7 @@
 #include <QPixmapCache>
 #include <QTextLayout>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace pelisto::desktop {
@@ -98,17 +99,26 @@ void paint(QPainter& painter, const style::Shadow& shadow, const QRectF& area, d
     const double scale = painter.device()->devicePixelRatioF();
     const QPixmap picture = shadow_picture(shadow, radius, corner, reach, scale);
     const QRectF all = area.adjusted(-reach, -reach, reach, reach);
-    const double inside = std::min({static_cast<double>(corner), all.width() / 2, all.height() / 2});
-    const double xs[] = {all.left(), all.left() + inside, all.right() - inside, all.right()};
-    const double ys[] = {all.top(), all.top() + inside, all.bottom() - inside, all.bottom()};
-    const double side = picture.width();
-    const double from[] = {0, inside * scale, side - inside * scale, side};
-    for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 3; ++column) {
+
+    // A card lower than two corners has less of each in its height, but all of it in its width.
+    struct Cuts {
+        std::array<double, 4> to;
+        std::array<double, 4> from;
+    };
+    const auto cut = [&, side = picture.width()](double start, double length) -> Cuts {
+        const double inside = std::min<double>(corner, length / 2);
+        return {{start, start + inside, start + length - inside, start + length},
+                {0, inside * scale, side - inside * scale, static_cast<double>(side)}};
+    };
+    const Cuts x = cut(all.left(), all.width());
+    const Cuts y = cut(all.top(), all.height());
+    const auto piece = [](const auto& xs, const auto& ys, std::size_t column, std::size_t row) {
+        return QRectF(QPointF(xs[column], ys[row]), QPointF(xs[column + 1], ys[row + 1]));
+    };
+    for (std::size_t row = 0; row < 3; ++row) {
+        for (std::size_t column = 0; column < 3; ++column) {
             if (row == 1 && column == 1) continue;
-            painter.drawPixmap(
-                QRectF(QPointF(xs[column], ys[row]), QPointF(xs[column + 1], ys[row + 1])), picture,
-                QRectF(QPointF(from[column], from[row]), QPointF(from[column + 1], from[row + 1])));
+            painter.drawPixmap(piece(x.to, y.to, column, row), picture, piece(x.from, y.from, column, row));
         }
     }
 }

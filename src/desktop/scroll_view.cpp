@@ -113,6 +113,11 @@ void ScrollView::arrange(const ui::Scroll& scroll, QRect area, QSize content) {
     static_cast<Bar*>(down_)->set_thickness(scroll.bar);
     static_cast<Bar*>(across_)->set_thickness(scroll.bar);
     const QRect inside(origin(), area.size());
+    if (scroll.tight) {
+        setMask(inside);
+    } else {
+        clearMask();
+    }
     down_->setGeometry(inside.right() + 1 - lane, inside.top(), lane, inside.height());
     across_->setGeometry(inside.left(), inside.bottom() + 1 - lane, shown.width(), lane);
     set_range(*down_, content.height(), shown.height());

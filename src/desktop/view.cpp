@@ -106,7 +106,12 @@ private:
 
     // ---- Title and ways to other pages ----
 
-    Element header() const { return row(8, filling(title()), wrap(7, navigation())); }
+    // Below each other where the title would be torn apart.
+    Element header() const {
+        Element ways = wrap(7, navigation());
+        return state_.window.width < 480 ? column(8, title(), std::move(ways))
+                                         : row(8, filling(title()), std::move(ways));
+    }
 
     Element title() const {
         if (state_.mode == Mode::Popup) return heading("Sync Manager", 24);

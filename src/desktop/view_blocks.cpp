@@ -65,7 +65,8 @@ std::optional<Element> coming_soon(const std::vector<ui_core::ComingSoon>& annou
     if (entries.size() % 2 != 0) entries.push_back(filling({ui::Space()}));
     Element list = column(7, heading("Yakında", 18));
     for (std::size_t i = 0; i < entries.size(); i += 2) {
-        list.children.push_back(row(12, std::move(entries[i]), std::move(entries[i + 1])));
+        list.children.push_back(
+            {ui::Row{.spacing = 12}, elements(std::move(entries[i]), std::move(entries[i + 1]))});
     }
     return panel(std::move(list), ColorRole::SurfaceContainerLow);
 }

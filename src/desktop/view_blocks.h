@@ -64,12 +64,12 @@ Element column(int spacing, Parts&&... parts) {
     return {ui::Column{spacing}, elements(std::forward<Parts>(parts)...)};
 }
 template <class... Parts>
-Element row(int spacing, Parts&&... parts) {  // centred from top to bottom
+Element row(int spacing, Parts&&... parts) {  // in the middle from top to bottom
     return {ui::Row{spacing, true}, elements(std::forward<Parts>(parts)...)};
 }
 template <class... Parts>
 Element wrap(int spacing, Parts&&... parts) {
-    return {ui::Wrap{spacing, true}, elements(std::forward<Parts>(parts)...)};
+    return {ui::Wrap{spacing}, elements(std::forward<Parts>(parts)...)};
 }
 
 Element filling(Element element);  // from left to right

@@ -39,8 +39,10 @@ public:
         if (view_.layout == FleetLayout::List) {
             return view_.detail ? scroll_details(true) : scroll("list", list());
         }
+        Element entries = scroll("list", list());
+        std::get<ui::Scroll>(entries.node).tight = true;
         Element pane{ui::Panel{.padding = {12, 12}, .role = ColorRole::SurfaceContainer},
-                     elements(scroll("list", list()))};
+                     elements(std::move(entries))};
         pane.width = ui::pixels(grid_ ? 460 : 280);
         pane.height = ui::kFill;
         Element page{ui::Row{.spacing = 16},

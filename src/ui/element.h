@@ -154,6 +154,7 @@ struct Scroll {
     int gap = 5;              // between content and bar
     bool overlay = false;     // bars lie over the content and take no room
     bool horizontal = false;  // also from left to right
+    bool tight = false;       // in a frame: shadows too are cut at its edge
 
     bool operator==(const Scroll&) const = default;
 };
