@@ -18,16 +18,19 @@ using async::Task;
 TEST(Host, BringsAnAnswerToEachJob) {
     const testing::TestFolder folder;
     const testing::LogCapture log;
-    std::promise<Answer> answer;
-    Host host(folder / "pelisto.sock", [&](Answer got) { answer.set_value(std::move(got)); });
+    std::promise<Answer> answers[2];
+    std::promise<Answer>* next = answers;
+    Host host(folder / "pelisto.sock", [&](Answer got) { (next++)->set_value(std::move(got)); });
     host.run([]() -> Task<> {
         throw std::runtime_error("a fault");
         co_return;
     });
     host.start(job::LoadSnapshot(3));
-    const Answer got = answer.get_future().get();
+    const Answer got = answers[0].get_future().get();
     EXPECT_EQ(got.job, Job(job::LoadSnapshot(3)));
     EXPECT_EQ(got.result.error().text(), "Yerel servis bağlantısı: Servis çalışmıyor.");
+    host.start(job::LoadSnapshot(4));
+    answers[1].get_future().wait();
     EXPECT_TRUE(log.contains("A task beside the window has failed"));
 }
 
