@@ -11,7 +11,6 @@
 
 namespace pelisto::desktop {
 
-using model::DeviceId;
 using ui_core::AccessoryView;
 using ui_core::BatteryView;
 using ui_core::DeviceDetail;
