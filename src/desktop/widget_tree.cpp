@@ -221,7 +221,8 @@ void WidgetTree::paintEvent(QPaintEvent*) {
 }
 
 void WidgetTree::resizeEvent(QResizeEvent*) {
-    lay_out();
+    lay_out();  // at once, until a page comes that is made for this size
+    send_(ui::message::WindowResized{width(), height()});
 }
 
 void WidgetTree::showEvent(QShowEvent*) {

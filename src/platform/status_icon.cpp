@@ -112,20 +112,19 @@ Task<> follow_tooltip(SessionBus& bus, async::WatchReader<std::string>& tooltip,
 
 }  // namespace
 
-Task<SystemResult<void>> show_status_icon(async::WatchReader<std::string> tooltip,
-                                          std::function<void(IconClick)> clicked) {
+Task<std::error_code> show_status_icon(async::WatchReader<std::string> tooltip,
+                                       std::function<void(IconClick)> clicked) {
     auto bus = SessionBus::open();
-    if (!bus) co_return failure(bus);
+    if (!bus) co_return bus.error();
     Icon icon{tooltip.get_and_mark(), std::move(clicked)};
     sd_bus_slot* slot = nullptr;
     const int offered = sd_bus_add_object_vtable(bus->handle(), &slot, kPath, kInterface, kMembers, &icon);
-    if (offered < 0) co_return system_failure(-offered);
+    if (offered < 0) co_return std::error_code(-offered, std::generic_category());
     const BusSlot object(slot);
 
-    const auto ended =
-        co_await async::select(follow_tooltip(*bus, tooltip, icon.tooltip), bus->lost(), register_icon(*bus));
-    if (ended.index() == 1) co_return system_failure(std::errc::connection_reset);
-    co_return SystemResult<void>();
+    co_await async::select(bus->lost(),
+                           async::join(register_icon(*bus), follow_tooltip(*bus, tooltip, icon.tooltip)));
+    co_return std::make_error_code(std::errc::connection_reset);
 }
 
 }  // namespace pelisto::platform

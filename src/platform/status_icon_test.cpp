@@ -17,11 +17,11 @@ using async::Task;
 using namespace std::chrono_literals;
 
 Task<> live_in_a_session(std::optional<testing::TestBus>& session) {
-    std::optional<async::Watch<std::string>> tooltip("Pelisto");
+    async::Watch<std::string> tooltip("Pelisto");
     std::vector<IconClick> clicks;
     const auto show = [&] {
         return async::start(
-            show_status_icon(tooltip->subscribe(), [&clicks](IconClick click) { clicks.push_back(click); }));
+            show_status_icon(tooltip.subscribe(), [&clicks](IconClick click) { clicks.push_back(click); }));
     };
     auto icon = show();
 
@@ -35,7 +35,7 @@ Task<> live_in_a_session(std::optional<testing::TestBus>& session) {
 
     std::string text = co_await area.tooltip();
     EXPECT_EQ(text, "Pelisto");
-    tooltip->set("Pelisto · %12");
+    tooltip.set("Pelisto · %12");
     co_await area.tooltip_changed();
     text = co_await area.tooltip();
     EXPECT_EQ(text, "Pelisto · %12");
@@ -44,20 +44,17 @@ Task<> live_in_a_session(std::optional<testing::TestBus>& session) {
     co_await area.click(IconClick::Right);
     EXPECT_EQ(clicks, (std::vector{IconClick::Left, IconClick::Right}));
 
-    tooltip.reset();
-    auto ended = co_await icon;
-    EXPECT_TRUE(ended);
+    icon.stop();
     text = co_await area.tooltip();
     EXPECT_NE(text, "Pelisto · %12") << "the icon is still there";
 
-    tooltip.emplace("Pelisto");
     icon = show();
     co_await area.take_icon();
     session.reset();
-    ended = co_await icon;
-    EXPECT_FALSE(ended);
-    ended = co_await show();
-    EXPECT_FALSE(ended);
+    std::error_code reason = co_await icon;
+    EXPECT_TRUE(reason);
+    reason = co_await show();
+    EXPECT_TRUE(reason);
 }
 
 TEST(StatusIcon, IsShownWhileThereIsADesktopForIt) {
