@@ -160,7 +160,7 @@ public:
         if (!edit) return {};
         if (asked.reset) return change_device(rename(edit->target, std::nullopt));
         const auto name = model::DeviceRecord::custom_name(edit->typed_name);
-        if (name && *name) return change_device(rename(edit->target, **name));
+        if (name && *name) return change_device(rename(edit->target, *name));
         return show(phrase("Ad boş olamaz ve {} karakteri geçemez.", {std::to_string(model::kLongestName)}));
     }
     Todo operator()(const message::AskRemove& asked) {

@@ -118,7 +118,7 @@ TEST(Desktop, StartsAnewAfterACommandThatSignsOut) {
         std::function<Todo(OpenHousehold&)> ask;
         bool signs_out;
     };
-    const auto settings_action = [](std::string id) {
+    const auto settings_action = [](const std::string& id) {
         return [id](OpenHousehold& home) {
             const ipc::FeatureAction action{.id = id};
             home.desktop.model->snapshot.settings = screen_with(action);

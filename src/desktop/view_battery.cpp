@@ -113,6 +113,16 @@ std::string age(Duration time) {
     return text(duration_cast<days>(time), "gün");
 }
 
+// Of several at the same time, the last.
+const BatterySample* latest_before(Timestamp end, const std::vector<BatterySample>& samples) {
+    const BatterySample* latest = nullptr;
+    for (const BatterySample& each : samples) {
+        const Timestamp at = each.fields.observed_at;
+        if (at < end && (!latest || at >= latest->fields.observed_at)) latest = &each;
+    }
+    return latest;
+}
+
 }  // namespace
 
 std::optional<Element> battery_badge(const BatteryView& battery, int ring_px) {
@@ -148,15 +158,8 @@ std::string battery_freshness(const BatteryView& battery, Timestamp now) {
 }
 
 std::optional<std::string> history_summary(const std::vector<BatterySample>& samples) {
-    const auto at = [](const BatterySample* sample) { return sample->fields.observed_at; };
-    const BatterySample* latest = nullptr;
-    for (const BatterySample& each : samples) {
-        if (!latest || at(&each) >= at(latest)) latest = &each;
-    }
-    const BatterySample* previous = nullptr;
-    for (const BatterySample& each : samples) {
-        if (at(&each) < at(latest) && (!previous || at(&each) >= at(previous))) previous = &each;
-    }
+    const BatterySample* latest = latest_before(Timestamp::latest(), samples);
+    const BatterySample* previous = latest ? latest_before(latest->fields.observed_at, samples) : nullptr;
     if (!previous) return std::nullopt;
 
     // The lowest level, of what both have measured.

@@ -47,6 +47,7 @@ std::optional<ui::Message> when_ready(const Desktop& state, ui_core::Intent inte
 template <class... Parts>
 std::vector<Element> elements(Parts&&... parts) {
     std::vector<Element> all;
+    all.reserve(sizeof...(Parts));
     const auto add = [&all]<class Part>(Part&& part) {
         if constexpr (requires { part.has_value(); }) {
             if (part) all.push_back(*std::forward<Part>(part));

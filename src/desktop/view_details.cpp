@@ -11,7 +11,6 @@
 
 namespace pelisto::desktop {
 
-using model::DeviceId;
 using ui_core::AccessoryView;
 using ui_core::BatteryView;
 using ui_core::DeviceDetail;
@@ -91,12 +90,13 @@ private:
 
     // ---- Names and removal ----
 
+    // Two keys, so that no button of the one becomes a button of the other, with its focus.
     std::optional<Element> edit() const {
         if (!state_.device_edit) return std::nullopt;
         const auto* rename = std::get_if<Rename>(&*state_.device_edit);
-        if (rename && rename->target == node_) return keyed("edit", name_editor(*rename));
+        if (rename && rename->target == node_) return keyed("rename", name_editor(*rename));
         const auto* removal = std::get_if<Removal>(&*state_.device_edit);
-        if (removal && removal->target == node_) return keyed("edit", removal_question());
+        if (removal && removal->target == node_) return keyed("removal", removal_question());
         return std::nullopt;
     }
 

@@ -27,6 +27,10 @@ std::string_view presence_label(model::DevicePresence presence) {
     }
 }
 
+std::string key_of(const model::GraphNodeId& node) {
+    return std::visit([](const auto& id) { return std::string(id.text()); }, node);
+}
+
 class Fleet {
 public:
     Fleet(const Desktop& state, const ui_core::ViewState& view, Timestamp now)
@@ -54,9 +58,8 @@ public:
 private:
     // Another device's page begins at its top.
     Element scroll_details(bool compact) const {
-        const std::string key =
-            std::visit([](const auto& id) { return std::string(id.text()); }, view_.detail->tree.node);
-        return scroll(key, details_page(state_, view_, *view_.detail, compact, now_));
+        return scroll(key_of(view_.detail->tree.node),
+                      details_page(state_, view_, *view_.detail, compact, now_));
     }
     static Element no_details() {
         return panel(
@@ -118,9 +121,8 @@ private:
                      &accessory.battery);
     }
 
-    template <class Id>
-    Element entry(const Id& id, const std::string& name, std::string status, ui_core::DeviceIcon icon,
-                  const ui_core::BatteryView* battery) const {
+    Element entry(const model::GraphNodeId& node, const std::string& name, std::string status,
+                  ui_core::DeviceIcon icon, const ui_core::BatteryView* battery) const {
         std::optional<Element> freshness;
         std::optional<Element> badge;
         if (battery) {
@@ -137,8 +139,7 @@ private:
         } else {
             face = row(9, device_icon(icon, 28), std::move(texts), std::move(badge));
         }
-        const model::GraphNodeId node = id;
-        return keyed(std::string(id.text()),
+        return keyed(key_of(node),
                      filling({ui::Button{.press = when_ready(state_, intent::ShowDetail(node)),
                                          .look = ui::Button::ListItem,
                                          .selected = view_.detail && view_.detail->tree.node == node,
