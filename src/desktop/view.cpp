@@ -4,6 +4,7 @@
 #include "desktop/view_blocks.h"
 #include "desktop/view_feature.h"
 #include "desktop/view_fleet.h"
+#include "desktop/view_map.h"
 #include "desktop/view_settings.h"
 #include "desktop/view_setup.h"
 #include "ui-core/phrase.h"
@@ -178,6 +179,13 @@ private:
 
     // ---- The page ----
 
+    // Where a page is scrolled as a whole.
+    static Element page_scroll(std::string key, Element content) {
+        Element area = scroll(std::move(key), std::move(content));
+        area.node = ui::Scroll{.bar = 6, .gap = 6};
+        return area;
+    }
+
     // Each is known by its key, so that it keeps its own scroll place.
     Element body() const {
         if (!fleet_) {
@@ -185,7 +193,9 @@ private:
                          text(state_.failure ? "Cihaz verisi alınamadı." : "Yerel servise bağlanılıyor…"));
         }
         if (!view_) return keyed("none", text(fleet_->error().text()));
-        if (state_.form) return scroll("form", form(state_, *state_.form));
+        if (state_.form) return page_scroll("form", form(state_, *state_.form));
+        if (state_.mode == Mode::Popup) return page_scroll("map", map_page(state_, *view_));
+        if (state_.mode == Mode::Widget) return page_scroll("batteries", battery_page(state_, *view_, now_));
         if (state_.diagnostics) {
             const std::optional<ipc::FeatureScreen>& screen = snapshot()->diagnostics;
             return scroll("diagnostics", feature_screen(state_, ipc::action_scope::Diagnostics(),

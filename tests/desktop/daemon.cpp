@@ -23,15 +23,18 @@ async::Task<ipc::CommandResult<json::Value>> Daemon::desktop_command(json::Value
     const auto wanted = json::read_tree<ipc::DesktopCommand>(command);
     if (!wanted) co_return std::unexpected(wanted.error().text());
     const auto* apply = std::get_if<ipc::desktop_command::Apply>(&*wanted);
-    const auto* rename =
-        apply && apply->effect ? std::get_if<ui_core::effect::RenameDevice>(&*apply->effect) : nullptr;
-    if (rename) {
-        auto& devices = snapshot_.fleet.devices;
-        const auto found = std::ranges::find(devices, rename->device, &model::DeviceRecord::id);
-        if (found != devices.end()) found->fields.custom_name = rename->name;
-        publish();
-    }
+    if (apply && apply->effect) std::visit([this](const auto& effect) { carry_out(effect); }, *apply->effect);
+    publish();
     co_return *state_.get().find("desktop");
+}
+
+void Daemon::carry_out(const ui_core::effect::RenameDevice& rename) {
+    const auto found = std::ranges::find(snapshot_.fleet.devices, rename.device, &model::DeviceRecord::id);
+    if (found != snapshot_.fleet.devices.end()) found->fields.custom_name = rename.name;
+}
+
+void Daemon::carry_out(const ui_core::effect::ChangeArrangement& change) {
+    for (const model::ArrangementOp& op : change.ops) (void)snapshot_.fleet.arrangement.apply(op);
 }
 
 async::Task<ipc::CommandResult<std::unique_ptr<ipc::SshStream>>> Daemon::open_ssh(model::DeviceId) {

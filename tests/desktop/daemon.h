@@ -6,7 +6,8 @@
 
 namespace pelisto::made_up {
 
-// Answers as the daemon does, for a fleet that exists nowhere. People may rename devices.
+// Answers as the daemon does, for a fleet that exists nowhere. People may rename its devices and
+// arrange them.
 class Daemon final : public ipc::Commands {
 public:
     explicit Daemon(ipc::DesktopSnapshot snapshot);
@@ -19,6 +20,9 @@ public:
 
 private:
     void publish();
+    void carry_out(const ui_core::effect::RenameDevice& rename);
+    void carry_out(const ui_core::effect::ChangeArrangement& change);
+    static void carry_out(const auto&) {}
 
     ipc::DesktopSnapshot snapshot_;
     async::Watch<json::Value> state_;
