@@ -1,8 +1,8 @@
 #include "async/async.h"
+#include "async/line_stream.h"
 #include "async/stream.h"
 #include "base/testing.h"
 #include "bench/process.h"
-#include "ipc/line_stream.h"
 #include "platform/child.h"
 #include "platform/local_socket.h"
 
@@ -36,7 +36,7 @@ public:
             ucred process{};
             socklen_t size = sizeof process;
             ::getsockopt(connection->descriptor(), SOL_SOCKET, SO_PEERCRED, &process, &size);
-            ipc::LineStream lines(std::move(*connection));
+            async::LineStream lines(std::move(*connection));
             co_await lines.write("{\"op\":\"snapshot\"}\n");
             if (co_await lines.read_line()) co_return process.pid;
         }

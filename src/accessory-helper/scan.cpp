@@ -212,10 +212,7 @@ ScanResult read(const std::vector<DeviceRecord>& records, DeviceMemory& memory, 
 }
 
 std::optional<std::string> windows_usb_instance(std::string_view path) {
-    std::string text = to_valid_utf8(path);
-    std::ranges::transform(text, text.begin(), [](char character) {
-        return character >= 'A' && character <= 'Z' ? static_cast<char>(character - 'A' + 'a') : character;
-    });
+    const std::string text = to_ascii_lower(to_valid_utf8(path));
     const auto parts = split(text, '#');
     if (parts.size() < 3) return std::nullopt;
 

@@ -2,6 +2,7 @@
 
 #include "async/select.h"
 #include "async/sync.h"
+#include "async/task.h"
 
 #include <exception>
 #include <functional>
@@ -71,5 +72,31 @@ template <class F>
 Blocking<F> run_blocking(F function) {
     return Blocking<F>(std::move(function));
 }
+
+// The same for work on what bears only one at a time, such as the files of a folder: functions run one after
+// the other, in the order of the calls, also those whose callers have gone. Copies share the order.
+class BlockingOrder {
+public:
+    template <class F>
+    Task<std::invoke_result_t<F&>> run(F function) const {
+        return run_in(order_, std::move(function));
+    }
+
+private:
+    // Belongs to the work and not to its caller, who may go before it is done.
+    struct Turn {
+        std::shared_ptr<Mutex> order;
+        Mutex::Guard guard;
+    };
+
+    template <class F>
+    static Task<std::invoke_result_t<F&>> run_in(std::shared_ptr<Mutex> order, F function) {
+        Mutex::Guard guard = co_await order->lock();
+        co_return co_await run_blocking([turn = Turn(std::move(order), std::move(guard)),
+                                         function = std::move(function)] { return function(); });
+    }
+
+    std::shared_ptr<Mutex> order_ = std::make_shared<Mutex>();
+};
 
 }  // namespace pelisto::async

@@ -131,4 +131,11 @@ std::string_view trim(std::string_view text) {
     return text;
 }
 
+std::string to_ascii_lower(std::string text) {
+    for (char& character : text) {
+        if (character >= 'A' && character <= 'Z') character = static_cast<char>(character - 'A' + 'a');
+    }
+    return text;
+}
+
 }  // namespace pelisto::inline base

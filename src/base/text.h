@@ -38,4 +38,7 @@ bool is_white_space(char32_t code);
 // Without white space at both ends.
 std::string_view trim(std::string_view text);
 
+// With a to z in place of A to Z; all else stays.
+std::string to_ascii_lower(std::string text);
+
 }  // namespace pelisto::inline base

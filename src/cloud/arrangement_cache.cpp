@@ -1,6 +1,5 @@
 #include "cloud/arrangement_cache.h"
 
-#include "async/blocking.h"
 #include "base/file.h"
 #include "base/text.h"
 
@@ -12,17 +11,6 @@ namespace pelisto::cloud {
 namespace {
 
 constexpr std::size_t kLargestFile = 16 << 20;  // the document store takes none above 1 MiB
-
-// Belongs to the work on the disk and not to its caller, who may go before it is done.
-struct Turn {
-    std::shared_ptr<async::Mutex> order;
-    async::Mutex::Guard guard;
-};
-
-async::Task<Turn> next_turn(std::shared_ptr<async::Mutex> order) {
-    auto guard = co_await order->lock();
-    co_return Turn{std::move(order), std::move(guard)};
-}
 
 CloudResult<std::optional<std::string>> read_text(const std::filesystem::path& file) {
     auto text = read_file(file, kLargestFile);
@@ -42,16 +30,12 @@ CloudResult<void> write_text(const std::filesystem::path& file, const std::strin
 
 FileCache::FileCache(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-async::Task<CloudResult<std::optional<std::string>>> FileCache::read(std::string key) const {
-    auto turn = co_await next_turn(order_);
-    co_return co_await async::run_blocking(
-        [turn = std::move(turn), file = file_of(key)] { return read_text(file); });
+async::Task<CloudResult<std::optional<std::string>>> FileCache::read(const std::string& key) const {
+    return order_.run([file = file_of(key)] { return read_text(file); });
 }
 
-async::Task<CloudResult<void>> FileCache::write(std::string key, std::string text) const {
-    auto turn = co_await next_turn(order_);
-    co_return co_await async::run_blocking([turn = std::move(turn), file = file_of(key),
-                                            text = std::move(text)] { return write_text(file, text); });
+async::Task<CloudResult<void>> FileCache::write(const std::string& key, std::string text) const {
+    return order_.run([file = file_of(key), text = std::move(text)] { return write_text(file, text); });
 }
 
 }  // namespace pelisto::cloud

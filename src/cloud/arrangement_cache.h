@@ -1,10 +1,9 @@
 #pragma once
 
-#include "async/async.h"
+#include "async/blocking.h"
 #include "cloud/failure.h"
 
 #include <filesystem>
-#include <memory>
 #include <optional>
 #include <string>
 
@@ -18,16 +17,16 @@ public:
     explicit FileCache(std::filesystem::path folder);
 
     // Nothing where there is no such file.
-    async::Task<CloudResult<std::optional<std::string>>> read(std::string key) const;
+    async::Task<CloudResult<std::optional<std::string>>> read(const std::string& key) const;
 
     // After a failure the old text is still there.
-    async::Task<CloudResult<void>> write(std::string key, std::string text) const;
+    async::Task<CloudResult<void>> write(const std::string& key, std::string text) const;
 
 private:
     std::filesystem::path file_of(const std::string& key) const { return folder_ / (key + ".json"); }
 
     std::filesystem::path folder_;
-    std::shared_ptr<async::Mutex> order_ = std::make_shared<async::Mutex>();
+    async::BlockingOrder order_;
 };
 
 }  // namespace pelisto::cloud

@@ -1,8 +1,8 @@
 #include "desktop/host.h"
 
 #include "async/async.h"
+#include "async/line_stream.h"
 #include "base/testing.h"
-#include "ipc/line_stream.h"
 #include "platform/local_socket.h"
 
 #include <future>
@@ -41,7 +41,7 @@ Task<> leave_a_silent_daemon() {
     std::optional<Host> host(std::in_place, folder / "pelisto.sock",
                              [](const Answer&) { ADD_FAILURE() << "the daemon has said nothing"; });
     host->start(job::Execute(ipc::desktop_command::Setup(ipc::DesktopSetupStep::Pam)));
-    ipc::LineStream client((co_await daemon.accept()).value());
+    async::LineStream client((co_await daemon.accept()).value());
     EXPECT_TRUE(co_await client.read_line());
     host.reset();
     co_await client.ended();

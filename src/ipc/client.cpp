@@ -1,7 +1,7 @@
 #include "ipc/client.h"
 
+#include "async/line_stream.h"
 #include "async/select.h"
-#include "ipc/line_stream.h"
 #include "ipc/reply.h"
 #include "platform/local_socket.h"
 
@@ -9,6 +9,8 @@
 
 namespace pelisto::ipc {
 
+using async::kLineLimit;
+using async::LineStream;
 using async::Task;
 using std::chrono::milliseconds;
 using std::chrono::seconds;

@@ -1,8 +1,8 @@
 #include "ipc/client.h"
 
 #include "async/async.h"
+#include "async/line_stream.h"
 #include "base/testing.h"
-#include "ipc/line_stream.h"
 #include "platform/local_socket.h"
 
 #include <algorithm>
@@ -16,6 +16,7 @@ namespace pelisto::ipc {
 namespace {
 
 using namespace std::chrono_literals;
+using async::LineStream;
 using async::MonoClock;
 using async::Task;
 using pelisto::testing::TestFolder;

@@ -1,9 +1,9 @@
 #include "ipc/server.h"
 
 #include "async/async.h"
+#include "async/line_stream.h"
 #include "base/log.h"
 #include "ipc/desktop_command.h"
-#include "ipc/line_stream.h"
 #include "ipc/reply.h"
 #include "platform/local_socket.h"
 
@@ -12,6 +12,9 @@
 namespace pelisto::ipc {
 namespace {
 
+using async::kLineLimit;
+using async::LineError;
+using async::LineStream;
 using async::Task;
 using std::chrono::seconds;
 

@@ -1,8 +1,8 @@
 #include "ipc/server.h"
 
 #include "async/async.h"
+#include "async/line_stream.h"
 #include "base/testing.h"
-#include "ipc/line_stream.h"
 #include "platform/local_socket.h"
 
 #include <chrono>
@@ -15,6 +15,7 @@ namespace pelisto::ipc {
 namespace {
 
 using namespace std::chrono_literals;
+using async::LineStream;
 using async::MonoClock;
 using async::Task;
 using pelisto::testing::TestFolder;
@@ -187,7 +188,7 @@ Task<> end() {
 
     channel.cancelled.cancel();
     EXPECT_TRUE(co_await channel.server);
-    EXPECT_EQ((co_await client.read_line()).error(), LineError::Incomplete);
+    EXPECT_EQ((co_await client.read_line()).error(), async::LineError::Incomplete);
     EXPECT_TRUE(channel.folder.names().empty());
 }
 TEST(Server, IsTheOnlyOneUntilItIsCancelled) {

@@ -7,6 +7,7 @@
 #include "pelisto/configuration.h"
 #include "pelisto/installation.h"
 #include "platform/machine.h"
+#include "platform/power.h"
 
 namespace pelisto::program {
 namespace {

@@ -6,6 +6,7 @@
 
 #include <climits>
 #include <csignal>
+#include <functional>
 #include <utility>
 
 #include <fcntl.h>
@@ -19,7 +20,7 @@ namespace {
 
 // What a new process does with itself before it becomes the program; false leaves the reason in errno.
 // Between fork and exec only plain system calls are safe, since other threads may have held any lock.
-using Preparation = bool (*)(pid_t parent);
+using Preparation = std::function<bool(pid_t parent)>;
 
 bool die_with(pid_t parent) {
     if (::prctl(PR_SET_PDEATHSIG, SIGKILL) != 0) return false;
@@ -34,6 +35,11 @@ int exit_status(int how) {
 bool fall_silent() {
     const int nothing = ::open("/dev/null", O_RDWR);
     return nothing >= 0 && ::dup2(nothing, 0) == 0 && ::dup2(nothing, 1) == 1 && ::dup2(nothing, 2) == 2;
+}
+
+bool print_to(int output) {
+    const int nothing = ::open("/dev/null", O_RDONLY);
+    return nothing >= 0 && ::dup2(nothing, 0) == 0 && ::dup2(output, 1) == 1;
 }
 
 // The second process belongs to nobody, so that nobody has to wait for its end.
@@ -66,7 +72,7 @@ void become(char* const* arguments) {
 
 // Returns once the program runs, or with the reason why it doesn't.
 SystemResult<pid_t> start_process(const std::filesystem::path& program,
-                                  const std::vector<std::string>& arguments, Preparation prepare) {
+                                  const std::vector<std::string>& arguments, const Preparation& prepare) {
     std::vector<char*> pointers{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
     pointers.push_back(nullptr);
@@ -108,6 +114,18 @@ SystemResult<pid_t> start_process(const std::filesystem::path& program,
 SystemResult<Child> Child::start(const std::filesystem::path& program,
                                  const std::vector<std::string>& arguments) {
     return watch(start_process(program, arguments, die_with));
+}
+
+SystemResult<Child::WithOutput> Child::start_with_output(const std::filesystem::path& program,
+                                                         const std::vector<std::string>& arguments) {
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) return system_failure();
+    async::Stream output(ends[0]);
+    const Descriptor its_end(ends[1]);
+    auto child = watch(start_process(
+        program, arguments, [&](pid_t parent) { return die_with(parent) && print_to(its_end.number()); }));
+    if (!child) return failure(child);
+    return WithOutput{*std::move(child), std::move(output)};
 }
 
 SystemResult<Child> Child::watch_detached(const std::filesystem::path& program,

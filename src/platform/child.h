@@ -23,6 +23,12 @@ public:
     static SystemResult<Child> start(const std::filesystem::path& program,
                                      const std::vector<std::string>& arguments);
 
+    // The same for a program that tells something: what it prints can be read here, and its standard input is
+    // empty.
+    struct WithOutput;
+    static SystemResult<WithOutput> start_with_output(const std::filesystem::path& program,
+                                                      const std::vector<std::string>& arguments);
+
     // Stands for a program that goes on by itself, as with start_detached: it tells how that one ends, and
     // ends without it.
     static SystemResult<Child> watch_detached(const std::filesystem::path& program,
@@ -54,6 +60,11 @@ private:
     pid_t process_;  // none when moved from
     async::Stream handle_;
     std::optional<int> status_;
+};
+
+struct Child::WithOutput {
+    Child process;
+    async::Stream output;
 };
 
 // Starts a program that goes on by itself, also after our own end, and without our terminal: its standard

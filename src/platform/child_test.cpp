@@ -1,6 +1,7 @@
 #include "platform/child.h"
 
 #include "async/async.h"
+#include "async/line_stream.h"
 #include "base/file.h"
 #include "base/testing.h"
 #include "platform/child_testing.h"
@@ -49,6 +50,21 @@ TEST(Child, ThatCannotStartIsAnError) {
     EXPECT_EQ(Child::start(folder / "text", {}).error(), std::errc::permission_denied);
     EXPECT_EQ(start_detached("pelisto-has-no-such-program", {}).error(),
               std::errc::no_such_file_or_directory);
+}
+
+Task<> read_output() {
+    auto child = Child::start_with_output("sh", {"-c", "cat; echo \"$1\"; exit 3", "sh", "two words"});
+    EXPECT_TRUE(child);
+    async::LineStream output(std::move(child->output));
+    EXPECT_EQ(co_await output.read_line(), "two words");
+    EXPECT_EQ((co_await output.read_line()).error(), async::LineError::Incomplete);
+    EXPECT_EQ(co_await child->process.ended(), 3);
+    EXPECT_EQ(Child::start_with_output("pelisto-has-no-such-program", {}).error(),
+              std::errc::no_such_file_or_directory);
+}
+
+TEST(Child, CanBeReadAndHasNothingToReadItself) {
+    Loop().run(read_output());
 }
 
 TEST(Child, EndsWhenItIsKilledOrDropped) {

@@ -21,11 +21,6 @@ std::optional<FirmwareVersion> version_of(ByteView entry_point) {
     return version ? version : version_at("_SM_", 6);
 }
 
-std::string attribute(const std::filesystem::path& file) {
-    const auto text = read_file(file, 4096);
-    return text ? std::string(trim(*text)) : std::string();
-}
-
 }  // namespace
 
 std::optional<HardwareUuid> find_hardware_uuid(FirmwareVersion version, ByteView structures) {
@@ -83,17 +78,6 @@ std::optional<std::string> host_name() {
     const auto characters = std::ranges::count_if(name, [](char byte) { return (byte & 0xC0) != 0x80; });
     if (name.empty() || name == "localhost" || characters > 64) return std::nullopt;
     return std::string(name);
-}
-
-bool has_battery(const std::filesystem::path& power_supplies) {
-    std::error_code none;  // a machine without the folder has no battery either
-    for (const auto& supply : std::filesystem::directory_iterator(power_supplies, none)) {
-        if (attribute(supply.path() / "type") == "Battery" &&
-            attribute(supply.path() / "scope") != "Device" && attribute(supply.path() / "present") != "0") {
-            return true;
-        }
-    }
-    return false;
 }
 
 }  // namespace pelisto::platform

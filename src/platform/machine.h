@@ -18,9 +18,6 @@ std::optional<std::string> hardware_uuid(
 // COMPUTERNAME, if it tells anything: not "localhost", and at most 64 characters.
 std::optional<std::string> host_name();
 
-// Whether the machine runs on a battery of its own; those of mice and headsets don't count.
-bool has_battery(const std::filesystem::path& power_supplies = "/sys/class/power_supply");
-
 // ---- Inside the firmware's tables (SMBIOS) ----
 
 struct FirmwareVersion {

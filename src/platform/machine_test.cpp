@@ -82,21 +82,5 @@ TEST(Machine, HasANameUnlessItSaysNothing) {
     }
 }
 
-TEST(Machine, HasABatteryOnlyOfItsOwn) {
-    const TestFolder supplies;
-    EXPECT_FALSE(has_battery(supplies / "none"));
-    const auto add = [&](const char* name,
-                         std::initializer_list<std::pair<const char*, const char*>> attributes) {
-        ASSERT_TRUE(make_folder(supplies / name));
-        for (const auto& [file, text] : attributes) ASSERT_TRUE(create_file(supplies / name / file, text));
-    };
-    add("AC", {{"type", "Mains\n"}});
-    add("hidpp_battery_0", {{"type", "Battery\n"}, {"scope", "Device\n"}});
-    add("BAT1", {{"type", "Battery\n"}, {"present", "0\n"}});
-    EXPECT_FALSE(has_battery(supplies.path()));
-    add("BAT0", {{"type", "Battery\n"}, {"present", "1\n"}});
-    EXPECT_TRUE(has_battery(supplies.path()));
-}
-
 }  // namespace
 }  // namespace pelisto::platform

@@ -1,10 +1,10 @@
 #include "async/async.h"
+#include "async/line_stream.h"
 #include "async/stream.h"
 #include "base/file.h"
 #include "base/json.h"
 #include "base/testing.h"
 #include "ipc/client.h"
-#include "ipc/line_stream.h"
 #include "platform/child.h"
 #include "platform/local_socket.h"
 #include "platform/vault_testing.h"
@@ -32,16 +32,16 @@ std::string text(const json::Value& document, std::string_view key) {
 }
 
 // A pipe with a name, to read what other programs write.
-ipc::LineStream open_pipe(const std::filesystem::path& path) {
+async::LineStream open_pipe(const std::filesystem::path& path) {
     EXPECT_EQ(::mkfifo(path.c_str(), 0600), 0);
     // Open for writing, too, so that it doesn't end before a program begins.
-    return ipc::LineStream(async::Stream(::open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC)));
+    return async::LineStream(async::Stream(::open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC)));
 }
 
 // A program that runs, and what it prints.
 struct Program {
     platform::Child process;
-    ipc::LineStream output;
+    async::LineStream output;
 
     Task<std::string> line() {
         const auto line = co_await output.read_line();
@@ -100,7 +100,7 @@ public:
                 co_await async::yield();  // there is a socket, or will be at once
                 continue;
             }
-            ipc::LineStream lines(std::move(*connection));
+            async::LineStream lines(std::move(*connection));
             co_await lines.write("{\"op\":\"subscribe\"}\n");
             for (;;) {
                 const auto line = co_await lines.read_line();
@@ -126,7 +126,7 @@ public:
 private:
     Program start(const std::string& how, std::vector<std::string> arguments) {
         const std::string pipe = folder_ / ("output" + std::to_string(++programs_));
-        ipc::LineStream output = open_pipe(pipe);
+        async::LineStream output = open_pipe(pipe);
         const std::string script =
             "echo_status() { \"$@\"; echo \"= $?\"; }; exec >" + pipe + " 2>&1; " + how;
         arguments.insert(arguments.begin(), {"-c", script + R"( "$0" "$@")", program_});
@@ -152,7 +152,7 @@ Task<> from_the_first_start_on() {
     small_cloud::SmallCloud cloud;
     const small_cloud::HttpServer server(cloud);
     Desk desk(server.host());
-    ipc::LineStream browser = open_pipe(desk.folder() / "page");
+    async::LineStream browser = open_pipe(desk.folder() / "page");
 
     // Nothing is set up.
     std::filesystem::create_directory(desk.data);

@@ -1,6 +1,6 @@
+#include "async/line_stream.h"
 #include "async/loop.h"
 #include "ipc/client.h"
-#include "ipc/line_stream.h"
 #include "platform/local_socket.h"
 
 #include <cstdio>
@@ -17,7 +17,7 @@ async::Task<int> follow_state() {
         std::fputs("pelisto-state: no daemon runs\n", stderr);
         co_return 1;
     }
-    ipc::LineStream lines(std::move(*connection));
+    async::LineStream lines(std::move(*connection));
     co_await lines.write("{\"op\":\"subscribe\"}\n");
     for (;;) {
         const auto line = co_await lines.read_line();

@@ -9,9 +9,9 @@
 #include <string>
 #include <string_view>
 
-namespace pelisto::ipc {
+namespace pelisto::async {
 
-// The longest line that either end sends or takes, with its line feed.
+// The longest line, with its line feed, unless a reader says otherwise.
 inline constexpr std::size_t kLineLimit = 1 << 20;
 
 enum class LineError : std::uint8_t {
@@ -19,31 +19,31 @@ enum class LineError : std::uint8_t {
     TooLong
 };
 
-// A connection of the local channel. Its operations are awaited at once, and one of each kind at a time.
+// A connection that carries lines. Its operations are awaited at once, and one of each kind at a time.
 class LineStream {
 public:
-    explicit LineStream(async::Stream stream) : stream_(std::move(stream)) {}
+    explicit LineStream(Stream stream) : stream_(std::move(stream)) {}
 
-    // Without its line feed, which counts for the limit.
-    async::Task<Result<std::string, LineError>> read_line(std::size_t limit = kLineLimit);
+    // Without its line feed, which counts for the limit. What there is of an incomplete line is left.
+    Task<Result<std::string, LineError>> read_line(std::size_t limit = kLineLimit);
 
     // Whether the other end took all of it.
-    async::Task<bool> write(std::string_view text);
+    Task<bool> write(std::string_view text);
 
     // Reads and drops whatever comes: the rest of a line that is too long, until its line feed...
-    async::Task<> skip_line();
+    Task<> skip_line();
     // ...or everything, until the other end has nothing more to say.
-    async::Task<> ended();
+    Task<> ended();
 
     // For those who go on with bytes: those that came after the last line, and the connection itself.
     std::string take_received() { return std::move(received_); }
-    async::Stream take_stream() { return std::move(stream_); }
+    Stream take_stream() { return std::move(stream_); }
 
 private:
-    async::Task<bool> receive();
+    Task<bool> receive();
 
-    async::Stream stream_;
+    Stream stream_;
     std::string received_;  // and not read yet
 };
 
-}  // namespace pelisto::ipc
+}  // namespace pelisto::async

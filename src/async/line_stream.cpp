@@ -1,8 +1,8 @@
-#include "ipc/line_stream.h"
+#include "async/line_stream.h"
 
 #include <algorithm>
 
-namespace pelisto::ipc {
+namespace pelisto::async {
 namespace {
 
 constexpr std::size_t kChunk = 65'536;
@@ -10,7 +10,7 @@ constexpr std::size_t kChunk = 65'536;
 }  // namespace
 
 // False at the end. That a connection broke tells no more than that it ended.
-async::Task<bool> LineStream::receive() {
+Task<bool> LineStream::receive() {
     Bytes chunk(kChunk);
     const std::ptrdiff_t count = co_await stream_.read_some(chunk);
     if (count <= 0) co_return false;
@@ -18,7 +18,7 @@ async::Task<bool> LineStream::receive() {
     co_return true;
 }
 
-async::Task<Result<std::string, LineError>> LineStream::read_line(std::size_t limit) {
+Task<Result<std::string, LineError>> LineStream::read_line(std::size_t limit) {
     std::size_t searched = 0;
     for (;;) {
         const std::size_t end = received_.find('\n', searched);
@@ -34,7 +34,7 @@ async::Task<Result<std::string, LineError>> LineStream::read_line(std::size_t li
     }
 }
 
-async::Task<bool> LineStream::write(std::string_view text) {
+Task<bool> LineStream::write(std::string_view text) {
     while (!text.empty()) {
         const std::ptrdiff_t count = co_await stream_.write_some(bytes_of(text));
         if (count < 0) co_return false;
@@ -43,7 +43,7 @@ async::Task<bool> LineStream::write(std::string_view text) {
     co_return true;
 }
 
-async::Task<> LineStream::skip_line() {
+Task<> LineStream::skip_line() {
     while (!received_.contains('\n')) {
         received_.clear();
         const bool more = co_await receive();
@@ -51,7 +51,7 @@ async::Task<> LineStream::skip_line() {
     }
 }
 
-async::Task<> LineStream::ended() {
+Task<> LineStream::ended() {
     bool more = true;
     while (more) {
         received_.clear();
@@ -59,4 +59,4 @@ async::Task<> LineStream::ended() {
     }
 }
 
-}  // namespace pelisto::ipc
+}  // namespace pelisto::async
