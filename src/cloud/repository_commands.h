@@ -1,7 +1,7 @@
 #pragma once
 
 #include "async/task.h"
-#include "cloud/item_stream.h"
+#include "cloud/list_stream.h"
 #include "cloud/repository.h"
 #include "model/command.h"
 #include "model/ids.h"

@@ -2,7 +2,7 @@
 
 #include "async/task.h"
 #include "base/time.h"
-#include "cloud/item_stream.h"
+#include "cloud/list_stream.h"
 #include "cloud/repository.h"
 #include "model/alert.h"
 #include "model/battery.h"

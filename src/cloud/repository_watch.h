@@ -2,7 +2,7 @@
 
 #include "async/async.h"
 #include "base/json.h"
-#include "cloud/item_stream.h"
+#include "cloud/list_stream.h"
 #include "cloud/repository.h"
 
 #include <chrono>

@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/testing.h"
 #include "daemon/consent.h"
+#include "engine/testing.h"
 #include "model/ids_testing.h"
 
 #include <gtest/gtest.h>
@@ -40,6 +41,7 @@ struct Desk {
         const auto done = co_await controller->execute(ipc::read_request(request).value());
         co_return done ? "" : done.error();
     }
+    void sign_in() { account.set(test_account.context()); }
     std::string file() const {
         return read_file(controller->parts().preferences_path, 1000).value_or("none");
     }
@@ -50,6 +52,7 @@ struct Desk {
     std::shared_ptr<DesktopConsent> consent = std::make_shared<DesktopConsent>();
     async::Watch<engine::FleetHealth> health;
     engine::FeatureSupervisor features;
+    engine::testing::TestAccount test_account;
     async::Watch<std::optional<engine::AccountContext>> account;
     async::Watch<json::Value> document;
     std::shared_ptr<async::Watch<async::Unit>> refresh = std::make_shared<async::Watch<async::Unit>>();
@@ -79,7 +82,7 @@ Task<> refuse() {
          }) {
         EXPECT_EQ(co_await desk.ask(request), answer) << request;
     }
-    desk.account.set(engine::AccountContext());
+    desk.sign_in();
     EXPECT_EQ(co_await desk.ask(kRing), "Filo henüz yüklenmedi.");
     EXPECT_EQ((co_await desk.controller->open_ssh({})).error(), "Terminal engine is unavailable");
 
@@ -112,7 +115,7 @@ TEST(Controller, HasWindowsBroughtForward) {
 
 Task<> answer_consent() {
     Desk desk;
-    desk.account.set(engine::AccountContext());
+    desk.sign_in();
     auto peer = async::start(desk.consent->ask(model::device_id(1), "Masa", "terminal", "kabuk"));
     co_await async::yield();
     EXPECT_EQ(co_await desk.ask(R"({"op":"answer_consent","id":1,"allow":true,"remember":true})"),
@@ -126,7 +129,7 @@ TEST(Controller, PassesConsentOnOnce) {
 
 Task<> switch_modules() {
     Desk desk;
-    desk.account.set(engine::AccountContext());
+    desk.sign_in();
     EXPECT_EQ(co_await desk.ask(R"({"op":"set_module","module":"terminal","enabled":true})"), "");
     EXPECT_EQ(desk.file(), "none");  // it was on
 
@@ -154,7 +157,7 @@ Task<> switch_modules() {
     EXPECT_EQ(desk.file(), json::write_text(desk.controller->parts().preferences.get()).value());
 
     Desk small(ReleaseProfile::BatteryV1);
-    small.account.set(engine::AccountContext());
+    small.sign_in();
     EXPECT_EQ(co_await small.ask(kTerminalOff), "Bu sürümde yalnız pil ve cihaz ayarları değiştirilebilir.");
 }
 TEST(Controller, KeepsPreferencesAsTheFileHasThem) {

@@ -1,17 +1,24 @@
 #pragma once
 
+#include "async/watch.h"
+#include "cloud/repository.h"
+#include "link/link_session.h"
 #include "model/device.h"
 
+#include <memory>
 #include <string>
+#include <vector>
 
 namespace pelisto::engine {
 
-// The account that the fleet engine works for, while it does: what its features and the daemon act on.
+// The account that the fleet engine works for, while it does: what its features and the daemon act on. Copies
+// share everything but the reader's place.
 struct AccountContext {
     std::string account;        // the identifier of its user
     model::DeviceRecord local;  // this device, as the account knows it
-
-    bool operator==(const AccountContext&) const = default;
+    cloud::FirestoreFleetRepository repository;
+    async::WatchReader<std::vector<model::DeviceRecord>> devices;  // all of the account, this one among them
+    std::shared_ptr<link::LinkSession> link;                       // null without links
 };
 
 }  // namespace pelisto::engine

@@ -16,7 +16,7 @@ struct TextOf {
         return "Temporary failure: " + std::string(it.text);
     }
     std::string operator()(const EngineError::Cloud& it) const { return it.text(); }
-    std::string operator()(const EngineError::Link& it) const { return "Link: " + it.text; }
+    std::string operator()(const EngineError::Link& it) const { return "Link: " + it.text(); }
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "base/random.h"
 #include "base/result.h"
 #include "cloud/failure.h"
+#include "link/error.h"
 
 #include <string>
 #include <string_view>
@@ -31,10 +32,7 @@ struct EngineError {
         bool operator==(const Temporary&) const = default;
     };
     using Cloud = cloud::CloudFailure;
-    struct Link {
-        std::string text;  // the link error's own
-        bool operator==(const Link&) const = default;
-    };
+    using Link = link::LinkError;
     using Cause = std::variant<LocalSetup, LocalIdentityRevoked, Temporary, Cloud, Link>;
 
     template <class T>

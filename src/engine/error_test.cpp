@@ -19,7 +19,7 @@ TEST(EngineError, SaysWhatFailedAndWhetherWaitingHelps) {
                   "Temporary failure: desktop IPC unavailable", false},
              Case{cloud::CloudFailure(cloud::CloudFailure::CredentialStorage), "Credential storage failed",
                   false},
-             Case{EngineError::Link("Endpoint or link is closed"), "Link: Endpoint or link is closed", false},
+             Case{EngineError::Link(EngineError::Link::Closed), "Link: Endpoint or link is closed", false},
          }) {
         EXPECT_EQ(error.text(), text);
         EXPECT_EQ(error.is_permanent(), is_permanent) << text;

@@ -70,7 +70,9 @@ protected:
 
 TEST_F(SupervisorTest, WaitsTwiceAsLongAfterEachFailure) {
     std::vector<Attempt> attempts(10, {.result = std::unexpected(kPassing)});
-    attempts.push_back({.length = 60s, .result = std::unexpected(EngineError::Link("lost"))});  // a good run
+    attempts.push_back(
+        {.length = 60s,
+         .result = std::unexpected(EngineError::Link(EngineError::Link::Closed))});  // a good run
     attempts.push_back({.length = 59s, .result = std::unexpected(kPassing)});
     attempts.push_back({});
     run(std::move(attempts));

@@ -1,14 +1,12 @@
 #pragma once
 
 #include "async/task.h"
-#include "cloud/failure.h"
 
 #include <functional>
 #include <optional>
 #include <utility>
-#include <vector>
 
-namespace pelisto::cloud {
+namespace pelisto::async {
 
 // Items that come one after another, made only while somebody asks:
 //
@@ -21,7 +19,7 @@ class ItemStream {
 public:
     // Works towards the next item; nothing ends the stream. The function holds what the work needs, and hands
     // it on by value.
-    using Step = std::function<async::Task<std::optional<Item>>()>;
+    using Step = std::function<Task<std::optional<Item>>()>;
 
     explicit ItemStream(Step step) : step_(std::move(step)) {}
 
@@ -31,7 +29,7 @@ public:
         Next(Next&& other) noexcept : stream_(std::exchange(other.stream_, nullptr)) {}
         ~Next() { leave(); }
 
-        bool poll(async::Node& node) {
+        bool poll(Node& node) {
             if (!stream_->step_) return true;
             if (!stream_->work_) stream_->work_ = stream_->step_();
             return stream_->work_.poll(node);
@@ -53,11 +51,7 @@ public:
 
 private:
     Step step_;  // empty once the stream has ended
-    async::Task<std::optional<Item>> work_;
+    Task<std::optional<Item>> work_;
 };
 
-// Whole lists, each time one differs from the last, and failures.
-template <class T>
-using ListStream = ItemStream<CloudResult<std::vector<T>>>;
-
-}  // namespace pelisto::cloud
+}  // namespace pelisto::async
