@@ -45,8 +45,9 @@ Theme Palette::theme(const Appearance& appearance, ColorMode system_mode) const 
 }
 
 Color color(const Theme& theme, ColorRole role) {
+    const auto part = [](std::uint8_t value) { return static_cast<float>(value) / 255; };
     const auto [red, green, blue] = theme.scheme[role];
-    return {red / 255.0F, green / 255.0F, blue / 255.0F, 1};
+    return {part(red), part(green), part(blue), 1};
 }
 
 Color mix(const Color& one, const Color& other, float part) {

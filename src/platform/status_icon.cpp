@@ -91,7 +91,7 @@ void tell_new_tooltip(SessionBus& bus) {
 // Whoever shows icons learns of ours, now and each time that it starts again.
 Task<> register_icon(SessionBus& bus) {
     async::Notify watcher_changed;
-    const BusSlot listening = bus.listen(kWatcherChanged, watcher_changed);
+    [[maybe_unused]] const BusSlot listening = bus.listen(kWatcherChanged, watcher_changed);
     for (;;) {
         BusMessage question = bus.call(kRegister);
         sd_bus_message_append(question.get(), "s", kPath);
