@@ -19,13 +19,8 @@ namespace shape = ui::shape;
 
 namespace {
 
-ui::Pen line(ColorRole role, float width, bool dashed = false) {
+ui::Pen line(ColorRole role, float width, bool dashed) {
     return {.ink = {role, dashed ? 0.38F : 0.75F}, .width = width, .dashed = dashed};
-}
-
-Shapes disc(Point center, float radius, ColorRole outline) {
-    return {shape::Disc{center, radius, {ColorRole::SurfaceContainerHigh}},
-            shape::Arc{center, radius, {.ink = {outline, 0.52F}, .round = false}}};
 }
 
 void append(Shapes& all, const Shapes& more) {
@@ -34,18 +29,6 @@ void append(Shapes& all, const Shapes& more) {
 
 Point point(ui_core::Point whole) {
     return {static_cast<float>(whole.x), static_cast<float>(whole.y)};
-}
-
-// Two arrows that pass each other.
-ui::Board::Piece hub(const ui_core::ManagerView& map) {
-    const Point center = point(map.hub_center_px);
-    const float radius = static_cast<float>(map.hub_px) / 2;
-    const auto at = [&](float x, float y) { return Point{center.x + x * radius, center.y + y * radius}; };
-    Shapes shapes = disc(center, radius, ColorRole::Primary);
-    shapes.emplace_back(shape::Path{{{at(0.52F, 0.21F), at(-0.52F, 0.21F), at(-0.26F, 0.45F)},
-                                     {at(-0.52F, -0.21F), at(0.52F, -0.21F), at(0.26F, -0.45F)}},
-                                    line(ColorRole::Primary, 2.1F)});
-    return {.key = "hub", .shapes = std::move(shapes), .center = center};
 }
 
 std::set<GraphNodeId> stale_nodes(const ui_core::ViewState& view) {
@@ -70,7 +53,7 @@ Shapes draw_node(const PositionedNode& node, ColorRole role, bool selected) {
     const auto size = static_cast<float>(node.size_px);
     const Point center = point(node.center());
     const Point middle{center.x, center.y - 0.1F * size};  // of the disc: below it stands the name
-    Shapes shapes = disc(middle, 0.37F * size, role);
+    Shapes shapes = draw_disc(middle, 0.37F * size, role);
     if (selected) {
         shapes.emplace_back(
             shape::Arc{middle, 0.41F * size, {.ink = {ColorRole::Primary}, .width = 2, .round = false}});
@@ -110,7 +93,10 @@ ui::Board::Piece piece(const Desktop& state, const PositionedNode& node, Shapes 
 ui::Board map_board(const Desktop& state, const ui_core::ViewState& view) {
     const ui_core::ManagerView& map = view.manager;
     const std::set<GraphNodeId> stale = stale_nodes(view);
-    ui::Board board{.pieces = {hub(map)}};
+    const Point hub = point(map.hub_center_px);
+    ui::Board board{
+        .pieces = {
+            {.key = "hub", .shapes = draw_hub(hub, static_cast<float>(map.hub_px) / 2), .center = hub}}};
     std::map<GraphNodeId, std::size_t> places;  // among the pieces
     for (const PositionedNode& node : map.nodes) {
         const std::size_t place = board.pieces.size();

@@ -1,11 +1,13 @@
 #include "desktop/window.h"
 
 #include "async/loop.h"
+#include "desktop/icons.h"
 #include "desktop/view.h"
 #include "platform/desktop_look.h"
 #include "platform/signals.h"
 
 #include <QApplication>
+#include <QIcon>
 #include <QPainter>
 #include <QPixmap>
 #include <array>
@@ -34,6 +36,16 @@ async::Task<> follow_calls(std::function<void()> called) {
     while (co_await platform::forward_signal()) called();
 }
 
+QIcon our_icon(const style::Theme& theme) {
+    constexpr int size = 64;
+    QPixmap picture(size, size);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    paint(painter, theme, draw_hub({size / 2, size / 2}, size / 2 - 2));
+    return picture;
+}
+
 // Menus and whatever else Qt paints by itself.
 QPalette qt_palette(const style::Theme& theme) {
     const auto color = [&theme](ui::ColorRole role) { return to_qt(style::color(theme, role)); };
@@ -55,6 +67,7 @@ Window::Window(Desktop state, std::filesystem::path socket)
       host_(std::move(socket),
             [this](Answer answer) { call([this, answer = std::move(answer)] { send(answer); }); }) {
     tree_.setWindowTitle("Pelisto");
+    tree_.setWindowIcon(our_icon(palette_.theme({}, {})));
     tree_.setMinimumSize(kSmallest);
     tree_.resize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height));
     if (state_.mode == ui::Mode::Popup) tree_.setWindowFlag(Qt::WindowStaysOnTopHint);
