@@ -32,6 +32,8 @@ public:
     Child& operator=(Child&& other) noexcept;
     ~Child();
 
+    pid_t id() const { return process_; }
+
     // Its exit status, without waiting; nothing while it runs. Of a process that a signal has ended, 128 and
     // the signal's number.
     std::optional<int> status();
