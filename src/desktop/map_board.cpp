@@ -49,11 +49,15 @@ ColorRole status_color(const PositionedNode& node, bool stale) {
     return *node.level > 10 ? ColorRole::Tertiary : ColorRole::Error;
 }
 
+// Of a node's size. The disc stands a little above its middle, for the name below it.
+constexpr float kDiscRadius = 0.37F;
+constexpr float kDiscRaise = 0.1F;
+
 Shapes draw_node(const PositionedNode& node, ColorRole role, bool selected) {
     const auto size = static_cast<float>(node.size_px);
     const Point center = point(node.center());
-    const Point middle{center.x, center.y - 0.1F * size};  // of the disc: below it stands the name
-    Shapes shapes = draw_disc(middle, 0.37F * size, role);
+    const Point middle{center.x, center.y - kDiscRaise * size};  // of the disc
+    Shapes shapes = draw_disc(middle, kDiscRadius * size, role);
     if (selected) {
         shapes.emplace_back(
             shape::Arc{middle, 0.41F * size, {.ink = {ColorRole::Primary}, .width = 2, .round = false}});
@@ -89,6 +93,11 @@ ui::Board::Piece piece(const Desktop& state, const PositionedNode& node, Shapes 
 }
 
 }  // namespace
+
+int name_height_px(const PositionedNode& node) {
+    const auto size = static_cast<float>(node.size_px);
+    return static_cast<int>((0.5F + kDiscRaise - kDiscRadius) * size) + kNameOverhangPx;
+}
 
 ui::Board map_board(const Desktop& state, const ui_core::ViewState& view) {
     const ui_core::ManagerView& map = view.manager;

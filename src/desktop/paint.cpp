@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 
 namespace pelisto::desktop {
 namespace {
@@ -23,17 +24,21 @@ QFont font(double size, bool semibold) {
     return font;
 }
 
-// Lays the text out, paints it if there is a painter, and says how large it is.
-ui::Size set_text(QPainter* painter, const ui::Text& text, int width) {
+// Lays the text out, paints it if there is a painter, and says how large it is. Lines for which there is no
+// room are left out.
+ui::Size set_text(QPainter* painter, const ui::Text& text, int width, int room) {
     QTextLayout layout(QString::fromStdString(text.text), font(text.size, text.semibold));
     QTextOption option(text.centered ? Qt::AlignHCenter : Qt::AlignLeft);
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     layout.setTextOption(option);
     layout.beginLayout();
     const double height = text.size * kLineHeight;
+    const double below = (height - text.size) / 2;  // the letters, in their line
     double bottom = 0;
     double widest = 0;
-    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+    while (bottom == 0 || bottom + height - below <= room) {
+        QTextLine line = layout.createLine();
+        if (!line.isValid()) break;
         line.setLineWidth(width);
         line.setPosition({0, bottom + (height - line.height()) / 2});
         widest = std::max(widest, line.naturalTextWidth());
@@ -186,7 +191,7 @@ ui::Size Fonts::measure(const ui::Text& text, int width) {
     constexpr std::size_t many = 20'000;
     if (known_.size() > many) known_.clear();
     const auto [entry, is_new] = known_.try_emplace({text.text, text.size, text.semibold, width});
-    if (is_new) entry->second = set_text(nullptr, text, width);
+    if (is_new) entry->second = set_text(nullptr, text, width, std::numeric_limits<int>::max());
     return entry->second;
 }
 
@@ -208,10 +213,12 @@ void paint(QPainter& painter, const style::Background& background, const QRectF&
 void paint(QPainter& painter, const style::Border& border, const QRectF& area) {
     if (border.width <= 0) return;
     const double half = border.width / 2;  // a pen goes along its line's middle
+    // Qt would limit it for each direction alone, and make corners oval.
+    const double radius =
+        std::min({static_cast<double>(border.radius), area.width() / 2, area.height() / 2}) - half;
     painter.setPen(QPen(to_qt(border.color), border.width));
     painter.setBrush(Qt::NoBrush);
-    painter.drawRoundedRect(area.adjusted(half, half, -half, -half), border.radius - half,
-                            border.radius - half);
+    painter.drawRoundedRect(area.adjusted(half, half, -half, -half), radius, radius);
 }
 
 void paint(QPainter& painter, const style::Panel& panel, const QRectF& area) {
@@ -230,7 +237,7 @@ void paint(QPainter& painter, const style::Theme& theme, const ui::Element& elem
            const style::Color& ink) {
     if (const auto* text = std::get_if<ui::Text>(&element.node)) {
         painter.setPen(to_qt(text->muted ? style::color(theme, ui::ColorRole::OnSurfaceVariant) : ink));
-        set_text(&painter, *text, placed.rect.width);
+        set_text(&painter, *text, placed.rect.width, placed.rect.height);
     } else if (const auto* drawing = std::get_if<ui::Drawing>(&element.node)) {
         paint(painter, theme, drawing->shapes);
     }

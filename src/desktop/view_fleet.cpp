@@ -99,6 +99,7 @@ private:
     // Two in a row where there is room.
     std::vector<Element> arrange(std::vector<Element> entries) const {
         if (!grid_) return entries;
+        for (Element& each : entries) each.height = ui::kFill;  // as high as its neighbour
         if (entries.size() % 2 != 0) entries.push_back(filling({ui::Space()}));
         std::vector<Element> rows;
         for (std::size_t i = 0; i < entries.size(); i += 2) {

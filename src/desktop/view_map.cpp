@@ -59,7 +59,7 @@ Element quick_controls(const Desktop& state, const ViewState& view, std::string 
 Element overlay(const Desktop& state, const PositionedNode& node) {
     Element name{ui::Text{.text = node.display_name, .size = 11, .centered = true}};
     Element label{ui::Box(), elements(filling(std::move(name)))};
-    label.height = ui::pixels(26);
+    label.height = ui::pixels(name_height_px(node));
     Element space{ui::Space()};
     space.height = ui::kFill;
     Element button{ui::Button{.press = when_ready(state, intent::FocusNode(node.id)),
@@ -174,6 +174,7 @@ Element battery_page(const Desktop& state, const ViewState& view, Timestamp now)
             }
             const bool is_selected = selected == all[i].node;
             chips.children.push_back(chip(state, all[i], is_selected, now));
+            chips.children.back().height = ui::kFill;  // as high as its neighbour
             if (is_selected) controls = quick_controls(state, view, all[i].name);
         }
         page.children.push_back(std::move(chips));

@@ -51,6 +51,19 @@ TEST(MapPage, SelectsANodeAndSaysWhatItCanDo) {
     EXPECT_EQ(home.piece(home.laptop).press, std::nullopt);
 }
 
+// Also that of an accessory, whose disc is no wider than a word.
+TEST(MapPage, WritesNamesBelowTheBatteryLevels) {
+    const OpenMap home;
+    const ui_core::ViewState view = home.view();
+    for (const ui_core::PositionedNode& node : view.manager.nodes) {
+        if (!node.level) continue;
+        const auto level = std::get<ui::shape::Caption>(home.piece(node.id).shapes.back());
+        const std::int64_t name = node.y_px + node.size_px + kNameOverhangPx - name_height_px(node);
+        EXPECT_GE(static_cast<float>(name), level.center.y + level.size / 2) << node.display_name;
+        EXPECT_GE(name_height_px(node), 14) << "a line";
+    }
+}
+
 // The daemon lays the map out by the measures that come with the new place.
 TEST(MapPage, PutsADeviceWhereItIsDropped) {
     OpenMap home;

@@ -187,7 +187,23 @@ private:
             size.*other.length = std::max(size.*other.length, places[i].rect.*other.extent);
         }
         size.*along.length = position - spacing;
+        if (room.*other.length >= kEndless) stretch(children, along, other, size.*other.length, places);
         return size;
+    }
+
+    // Where there is no end, whoever fills reaches as far as the largest beside it.
+    void stretch(const Elements& children, const Axis& along, const Axis& other, int length, Places& places) {
+        for (std::size_t i = 0; i < children.size(); ++i) {
+            const Length wanted = other.length == &Size::height ? children[i].height : children[i].width;
+            Rect& area = places[i].rect;
+            if (wanted.kind != Length::Fill || area.*other.extent == length) continue;
+            const int position = area.*along.position;
+            Size room;
+            room.*along.length = area.*along.extent;
+            room.*other.length = length;
+            places[i] = place(children[i], room);
+            places[i].rect.*along.position = position;
+        }
     }
 
     // Only now is known how large the parent is.

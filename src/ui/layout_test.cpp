@@ -80,6 +80,14 @@ TEST(Layout, ScrollsWhatIsLarger) {
     EXPECT_EQ(both.children[0].rect, (Rect{0, 0, 500, 910}));
 }
 
+TEST(Layout, MakesCardsBesideEachOtherEquallyHigh) {
+    const Element low = filling({Panel{{5, 5}}, {letters(1)}});
+    const Element high = filling({Panel{{5, 5}}, {sized(letters(1), {}, pixels(70))}});
+    const Placed list = lay_out({Scroll(), {{Row(), {low, high}}}});
+    EXPECT_EQ(list.children[0].rect.height, 80);
+    EXPECT_EQ(list.children[0].children[0].rect, (Rect{0, 0, 195, 80}));
+}
+
 TEST(Layout, PinsOntoAPicture) {
     const Element map = sized({Drawing()}, pixels(900), pixels(600));
     const Placed stack =

@@ -23,7 +23,8 @@ async::Task<ipc::CommandResult<json::Value>> Daemon::desktop_command(json::Value
     const auto wanted = json::read_tree<ipc::DesktopCommand>(command);
     if (!wanted) co_return std::unexpected(wanted.error().text());
     const auto* apply = std::get_if<ipc::desktop_command::Apply>(&*wanted);
-    if (apply && apply->effect) std::visit([this](const auto& effect) { this->carry_out(effect); }, *apply->effect);
+    if (apply && apply->effect)
+        std::visit([this](const auto& effect) { this->carry_out(effect); }, *apply->effect);
     publish();
     co_return *state_.get().find("desktop");
 }
