@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QScrollBar>
 #include <QTest>
+#include <QWindow>
 #include <random>
 #include <ranges>
 
@@ -175,6 +176,22 @@ TEST_F(Widgets, KeepTheirScrollPlaceAndShowWhatHasTheFocus) {
     home.desktop.status = "Yeni";
     show_page();
     EXPECT_EQ((*bar)->value(), place);
+}
+
+TEST_F(Widgets, HoldADeviceThroughNewPages) {
+    click("Sync Manager");
+    const QWidget* phone = find("Telefon");
+    const QPoint start = phone->mapTo(&tree, QPoint(40, 30));
+    QWindow* window = tree.windowHandle();
+    QTest::mousePress(window, Qt::LeftButton, {}, start);
+    QTest::mouseMove(window, start + QPoint(100, 0));
+    home.desktop.model->snapshot.fleet.devices[0].fields.name = "Başka";
+    show_page();
+    QTest::mouseRelease(window, Qt::LeftButton, {}, start + QPoint(100, 0));
+    ASSERT_EQ(messages.size(), 1);
+    const auto& place =
+        std::get<ui_core::intent::PlaceAt>(std::get<ui::message::Intent>(messages.front()).intent);
+    EXPECT_EQ(place.device, home.phone);
 }
 
 // However a page came about, it looks like one that is made anew.
