@@ -11,7 +11,7 @@
 namespace pelisto::ipc {
 namespace {
 
-json::Value document_of(int devices) {
+StateDocument document_of(int devices) {
     const Timestamp now = *Timestamp::parse("2026-01-02T03:04:05Z");
     DesktopSnapshot snapshot;
     for (int i = 0; i < devices; ++i) {
@@ -30,16 +30,13 @@ json::Value document_of(int devices) {
                                              .components = {{.level_percent = 50}},
                                              .observed_at = now}});
     }
-    json::Value document;
-    document["status"] = "ready";
-    document["desktop"] = json::write_tree(snapshot).value();
-    return document;
+    return {.status = FleetStatus::Ready, .desktop = std::move(snapshot)};
 }
 
 struct Nothing final : Commands {
     async::Task<CommandResult<void>> execute(Request) override { co_return {}; }
-    async::Task<CommandResult<json::Value>> desktop_command(json::Value command) override {
-        co_return command;
+    async::Task<CommandResult<DesktopSnapshot>> desktop_command(json::Value) override {
+        co_return DesktopSnapshot();
     }
     async::Task<CommandResult<std::unique_ptr<SshStream>>> open_ssh(model::DeviceId) override {
         co_return nullptr;
@@ -66,9 +63,9 @@ async::Task<std::vector<double>> ask(std::filesystem::path socket, std::int64_t 
 void snapshot_over_the_channel(benchmark::State& state) {
     const pelisto::testing::TestFolder folder;
     const auto socket = folder / "pelisto.sock";
-    const json::Value document = document_of(static_cast<int>(state.range(0)));
+    const StateDocument document = document_of(static_cast<int>(state.range(0)));
     async::Loop loop;
-    async::Watch<json::Value> published{document};
+    async::Watch<StateDocument> published{document};
     const auto server =
         async::start(serve(socket, std::make_shared<Nothing>(), published.subscribe(), async::CancelToken()));
     std::vector<double> slowest;

@@ -41,6 +41,10 @@ public:
         return true;
     }
 
+    // Wakes nobody: for a value that is worth reading, but not worth running for. It counts as seen by those
+    // who have seen the one before.
+    void set_quietly(T value) { state_->value = std::move(value); }
+
     // Valid until the next wait.
     const T& get() const { return state_->value; }
 

@@ -1,6 +1,7 @@
 #include "base/random.h"
 
 #include "base/bytes.h"
+#include "base/text.h"
 
 #include <cerrno>
 
@@ -18,10 +19,14 @@ bool system_random(std::span<std::uint8_t> bytes) {
     return true;
 }
 
-Result<std::string, RandomError> random_identifier(const RandomSource& source) {
+Result<std::string, RandomError> request_id(const RandomSource& source) {
     auto bytes = random_bytes<16>(source);
     if (!bytes) return failure(bytes);
     return to_hex(*bytes);
+}
+
+bool is_opaque_id(std::string_view text) {
+    return lower_hex(text, 32);
 }
 
 }  // namespace pelisto::inline base

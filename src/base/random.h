@@ -32,7 +32,10 @@ Result<std::array<std::uint8_t, Count>, RandomError> random_bytes(
     return bytes;
 }
 
-// 32 lower-case hexadecimal digits.
-Result<std::string, RandomError> random_identifier(const RandomSource& source = system_random);
+// Names a request, a command or an installation: 32 lower-case hexadecimal digits that nobody can guess.
+Result<std::string, RandomError> request_id(const RandomSource& source = system_random);
+
+// Whether a text has the form of such a name.
+bool is_opaque_id(std::string_view text);
 
 }  // namespace pelisto::inline base

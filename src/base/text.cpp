@@ -110,6 +110,18 @@ std::size_t utf16_length(std::string_view text) {
     return length;
 }
 
+std::string_view truncate_utf8(std::string_view text, std::size_t limit) {
+    if (text.size() <= limit) return text;
+    const auto continues = [&](std::size_t place) { return (text[place] & 0xC0) == 0x80; };
+    std::size_t end = limit;
+    for (int steps = 0; steps < 3 && end > 0 && continues(end); ++steps) --end;
+    return text.substr(0, end);
+}
+
+bool lower_hex(std::string_view text, std::size_t length) {
+    return text.size() == length && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+}
+
 bool is_white_space(char32_t code) {
     return (code >= 0x09 && code <= 0x0D) || code == 0x20 || code == 0x85 || code == 0xA0 || code == 0x1680 ||
            (code >= 0x2000 && code <= 0x200A) || code == 0x2028 || code == 0x2029 || code == 0x202F ||

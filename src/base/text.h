@@ -32,6 +32,12 @@ void append_utf8(std::string& text, char32_t code);
 // else 1.
 std::size_t utf16_length(std::string_view text);
 
+// The longest beginning that has at most so many bytes and splits no character.
+std::string_view truncate_utf8(std::string_view text, std::size_t limit);
+
+// Whether a text is that many bytes long and has only the digits 0-9 and a-f.
+bool lower_hex(std::string_view text, std::size_t length);
+
 // Unicode's property White_Space.
 bool is_white_space(char32_t code);
 

@@ -34,6 +34,13 @@ TEST(Text, LengthsAreThoseOfUtf16) {
     EXPECT_EQ(utf16_length("😀\U00010000"), 4);
 }
 
+TEST(Text, IsCutBetweenCharacters) {
+    const std::string text = "aş€😀";  // of 1, 2, 3 and 4 bytes
+    const std::size_t lengths[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10, 10};
+    for (std::size_t limit = 0; limit < std::size(lengths); ++limit)
+        EXPECT_EQ(truncate_utf8(text, limit), text.substr(0, lengths[limit])) << limit;
+}
+
 TEST(Text, TrimsUnicodeWhiteSpaceOnly) {
     EXPECT_EQ(trim(" \t\u00A0\u2003a b\u3000\u0085\n"), "a b");
     EXPECT_EQ(trim("\u3000 \u2029"), "");

@@ -30,7 +30,7 @@ struct DesktopConsent::Withdrawal {
     Withdrawal(const Withdrawal&) = delete;
     Withdrawal& operator=(const Withdrawal&) = delete;
     ~Withdrawal() {
-        if (broker.pending_.erase(id) > 0) broker.changed_.set({});
+        if (broker.pending_.erase(id) > 0) broker.publish();
     }
     DesktopConsent& broker;
     std::uint64_t id;
@@ -43,22 +43,22 @@ async::Task<ConsentAnswer> DesktopConsent::ask(model::DeviceId peer, std::string
     const std::uint64_t id = ++last_id_;
     auto [reply, answer] = async::one_shot<ConsentAnswer>();
     const Withdrawal withdrawal(*this, id);
-    pending_.emplace(id, Pending{.shown = {.question = {.id = id,
-                                                        .peer = peer,
-                                                        .peer_name = std::move(peer_name),
-                                                        .feature = std::move(feature),
-                                                        .subject = std::move(subject)},
+    pending_.emplace(id, Pending{.shown = {.id = id,
+                                           .peer = peer,
+                                           .peer_name = std::move(peer_name),
+                                           .feature = std::move(feature),
+                                           .subject = std::move(subject),
                                            .expires_at = async::utc_now() + time},
                                  .deadline = async::later(async::MonoClock::now(), time),
                                  .reply = std::move(reply)});
-    changed_.set({});
+    publish();
     const auto given = co_await async::with_timeout(time, answer);
     co_return given ? given->value_or(ConsentAnswer::Deny) : ConsentAnswer::Deny;
 }
 
 bool DesktopConsent::is_one_too_many(const model::DeviceId& peer, const std::string& feature) const {
     return pending_.size() >= kMostQuestions || std::ranges::any_of(pending_, [&](const auto& entry) {
-               const engine::ConsentQuestion& question = entry.second.shown.question;
+               const ipc::PendingQuestion& question = entry.second.shown;
                return question.peer == peer && question.feature == feature;
            });
 }
@@ -66,28 +66,25 @@ bool DesktopConsent::is_one_too_many(const model::DeviceId& peer, const std::str
 bool DesktopConsent::answer(std::uint64_t id, ConsentAnswer answer) {
     auto entry = pending_.extract(id);
     if (!entry) return false;
-    changed_.set({});
+    publish();
     return entry.mapped().deadline > async::MonoClock::now() && entry.mapped().reply.send(answer);
 }
 
 void DesktopConsent::withdraw_peer(const model::DeviceId& peer) {
     const auto removed =
-        std::erase_if(pending_, [&](const auto& entry) { return entry.second.shown.question.peer == peer; });
-    if (removed > 0) changed_.set({});
+        std::erase_if(pending_, [&](const auto& entry) { return entry.second.shown.peer == peer; });
+    if (removed > 0) publish();
 }
 
 void DesktopConsent::clear() {
     pending_.clear();
-    changed_.set({});
+    publish();
 }
 
-std::vector<engine::PendingQuestion> DesktopConsent::current() const {
-    const async::Instant now = async::MonoClock::now();
-    std::vector<engine::PendingQuestion> questions;
-    for (const auto& [id, pending] : pending_) {
-        if (pending.deadline > now) questions.push_back(pending.shown);
-    }
-    return questions;
+void DesktopConsent::publish() {
+    std::vector<ipc::PendingQuestion> shown;
+    for (const auto& [id, pending] : pending_) shown.push_back(pending.shown);
+    shown_.set(std::move(shown));
 }
 
 }  // namespace pelisto::daemon

@@ -2,6 +2,7 @@
 
 #include "async/async.h"
 #include "engine/consent.h"
+#include "ipc/pending_question.h"
 
 #include <cstdint>
 #include <map>
@@ -26,21 +27,21 @@ public:
     void withdraw_peer(const model::DeviceId& peer);
     void clear();
 
-    // Those that can still be answered, the oldest first. The watch only tells that it is worth looking.
-    std::vector<engine::PendingQuestion> current() const;
-    async::WatchReader<async::Unit> changes() const { return changed_.subscribe(); }
+    // Those that can still be answered, the oldest first.
+    async::WatchReader<std::vector<ipc::PendingQuestion>> questions() const { return shown_.subscribe(); }
 
 private:
     struct Pending {
-        engine::PendingQuestion shown;
+        ipc::PendingQuestion shown;
         async::Instant deadline;
         async::Reply<engine::ConsentAnswer> reply;
     };
     struct Withdrawal;
 
     bool is_one_too_many(const model::DeviceId& peer, const std::string& feature) const;
+    void publish();
 
-    async::Watch<async::Unit> changed_;
+    async::Watch<std::vector<ipc::PendingQuestion>> shown_;
     std::uint64_t last_id_ = 0;
     std::map<std::uint64_t, Pending> pending_;
 };

@@ -25,12 +25,12 @@ struct Asking {
     Task<ConsentAnswer> next() { co_return (co_await tasks.next()).value.value(); }
     std::vector<std::uint64_t> ids() const {
         std::vector<std::uint64_t> ids;
-        for (const auto& each : consent.current()) ids.push_back(each.question.id);
+        for (const auto& each : questions.get()) ids.push_back(each.id);
         return ids;
     }
 
     DesktopConsent consent;
-    async::WatchReader<async::Unit> changes = consent.changes();
+    async::WatchReader<std::vector<ipc::PendingQuestion>> questions = consent.questions();
     async::TaskSet<ConsentAnswer> tasks;
 };
 using Ids = std::vector<std::uint64_t>;
@@ -38,14 +38,14 @@ using Ids = std::vector<std::uint64_t>;
 Task<> answer_questions() {
     Asking test;
     co_await test.ask(1, "terminal");
-    EXPECT_TRUE(co_await test.changes.changed());
-    EXPECT_EQ(test.consent.current(),
-              (std::vector<engine::PendingQuestion>{
-                  {{1, device_id(1), "Masa", "terminal", "Terminal aç"}, async::utc_now() + 30s}}));
+    EXPECT_TRUE(co_await test.questions.changed());
+    EXPECT_EQ(test.questions.get(),
+              (std::vector<ipc::PendingQuestion>{
+                  {1, device_id(1), "Masa", "terminal", "Terminal aç", async::utc_now() + 30s}}));
 
     co_await async::sleep(29s);
     EXPECT_TRUE(test.consent.answer(1, ConsentAnswer::Allow));
-    EXPECT_TRUE(test.changes.has_changed());
+    EXPECT_TRUE(test.questions.has_changed());
     EXPECT_FALSE(test.consent.answer(1, ConsentAnswer::Allow));
     EXPECT_EQ(co_await test.next(), ConsentAnswer::Allow);
 
@@ -69,9 +69,9 @@ Task<> let_questions_expire() {
         async::Sleep until_then = async::sleep(time);
         co_await test.ask(1, feature);
         co_await until_then;
-        EXPECT_EQ(test.ids(), Ids()) << "the person's answer would come too late";
-        EXPECT_FALSE(test.consent.answer(1, ConsentAnswer::Allow));
+        EXPECT_FALSE(test.consent.answer(1, ConsentAnswer::Allow)) << "the person's answer comes too late";
         EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+        EXPECT_EQ(test.ids(), Ids());
     }
 }
 
@@ -82,16 +82,16 @@ TEST(DesktopConsent, RefusesWhatNobodyAnswers) {
 Task<> ask_too_much() {
     Asking test;
     for (int device = 1; device <= 7; ++device) co_await test.ask(device, "terminal");
-    test.changes.get_and_mark();
+    test.questions.get_and_mark();
     co_await test.ask(1, "terminal");
     EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny) << "it has one open already";
-    EXPECT_FALSE(test.changes.has_changed());
+    EXPECT_FALSE(test.questions.has_changed());
 
     co_await test.ask(1, "folder");
-    test.changes.get_and_mark();
+    test.questions.get_and_mark();
     co_await test.ask(8, "terminal");
     EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
-    EXPECT_FALSE(test.changes.has_changed());
+    EXPECT_FALSE(test.questions.has_changed());
     EXPECT_EQ(test.ids(), (Ids{1, 2, 3, 4, 5, 6, 7, 8}));
 }
 
@@ -104,11 +104,11 @@ Task<> withdraw_questions() {
     co_await test.ask(1, "terminal");
     co_await test.ask(2, "terminal");
     co_await test.ask(1, "folder");
-    test.changes.get_and_mark();
+    test.questions.get_and_mark();
     test.consent.withdraw_peer(device_id(3));
-    EXPECT_FALSE(test.changes.has_changed());
+    EXPECT_FALSE(test.questions.has_changed());
     test.consent.withdraw_peer(device_id(1));
-    EXPECT_TRUE(test.changes.has_changed());
+    EXPECT_TRUE(test.questions.has_changed());
     EXPECT_EQ(test.ids(), Ids{2});
     EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
     EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
@@ -123,15 +123,15 @@ TEST(DesktopConsent, RefusesWhatIsWithdrawn) {
 
 TEST(DesktopConsent, ForgetsWhoeverNoLongerAsks) {
     DesktopConsent consent;
-    auto changes = consent.changes();
+    auto questions = consent.questions();
     async::Loop loop(async::Loop::Time::Virtual);
     auto asking = consent.ask(device_id(1), "Masa", "terminal", "");
     loop.run_turns(asking, 1);
-    EXPECT_EQ(consent.current().size(), 1);
-    changes.get_and_mark();
+    EXPECT_EQ(questions.get().size(), 1);
+    questions.get_and_mark();
     asking.reset();
-    EXPECT_TRUE(consent.current().empty());
-    EXPECT_TRUE(changes.has_changed());
+    EXPECT_TRUE(questions.get().empty());
+    EXPECT_TRUE(questions.has_changed());
 }
 
 }  // namespace

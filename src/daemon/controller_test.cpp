@@ -1,9 +1,8 @@
 #include "daemon/controller.h"
 
-#include "base/file.h"
 #include "base/testing.h"
 #include "daemon/consent.h"
-#include "engine/testing.h"
+#include "daemon/facts_testing.h"
 #include "model/ids_testing.h"
 
 #include <gtest/gtest.h>
@@ -20,19 +19,24 @@ void play(Task<> test) {
 }
 
 struct Desk {
-    explicit Desk(ReleaseProfile profile = ReleaseProfile::Full) {
+    explicit Desk(ReleaseProfile profile = ReleaseProfile::Full)
+        : settings(std::make_shared<Settings>(folder / "preferences.json", profile)) {
         auto [sender, receiver] = async::queue<UiRequest>(1);
         windows.emplace(std::move(receiver));
+        const Facts facts = sources.facts(profile);
         controller.emplace(Controller::Parts{
             .profile = profile,
+            .settings = settings,
             .consent = consent,
-            .fleet = engine::FleetHandle{health.subscribe(), features.health()},
-            .account = account.subscribe(),
+            .fleet = fleet::FleetHandle{.view = facts.fleet,
+                                        .health = facts.health,
+                                        .features = facts.fleet_features,
+                                        .inbox = inbox.subscribe()},
             .windows = std::move(sender),
+            .user = facts.user,
+            .account = facts.account,
+            .arrangement = facts.arrangement,
             .document = document.subscribe(),
-            .refresh = refresh,
-            .preferences_path = folder / "data/preferences.json",
-            .preferences = async::Watch(ui_core::Preferences()),
         });
     }
 
@@ -41,21 +45,14 @@ struct Desk {
         const auto done = co_await controller->execute(ipc::read_request(request).value());
         co_return done ? "" : done.error();
     }
-    void sign_in() { account.set(test_account.context()); }
-    std::string file() const {
-        return read_file(controller->parts().preferences_path, 1000).value_or("none");
-    }
-    const model::ModuleSet& modules() const { return controller->parts().preferences.get().modules; }
 
     pelisto::testing::TestFolder folder;
     pelisto::testing::LogCapture log;
+    testing::Sources sources;
     std::shared_ptr<DesktopConsent> consent = std::make_shared<DesktopConsent>();
-    async::Watch<engine::FleetHealth> health;
-    engine::FeatureSupervisor features;
-    engine::testing::TestAccount test_account;
-    async::Watch<std::optional<engine::AccountContext>> account;
-    async::Watch<json::Value> document;
-    std::shared_ptr<async::Watch<async::Unit>> refresh = std::make_shared<async::Watch<async::Unit>>();
+    std::shared_ptr<Settings> settings;
+    async::Watch<std::optional<async::Sender<fleet::Event>>> inbox;
+    async::Watch<ipc::StateDocument> document;
     std::optional<async::Receiver<UiRequest>> windows;
     std::optional<Controller> controller;
 };
@@ -63,6 +60,7 @@ struct Desk {
 const std::string kDevice = "00000000000000000000000000000001";
 const std::string kRing = R"({"op":"device_action","device":")" + kDevice + R"(","action":"ring"})";
 const std::string kTerminalOff = R"({"op":"set_module","module":"terminal","enabled":false})";
+constexpr const char* kNoSession = "Etkin masaüstü oturumu yok.";
 
 Task<> refuse() {
     struct Case {
@@ -75,20 +73,20 @@ Task<> refuse() {
              Case{R"({"op":"viewer_release","id":""})", "İzleyici kullanılamıyor."},
              Case{R"({"op":"google_sign_in"})", "Google istemcisi bu kurulumda yapılandırılmadı."},
              Case{R"({"op":"lock_all"})", "Fleet lock is unavailable"},
-             Case{kRing, "Etkin masaüstü oturumu yok."},
-             Case{kTerminalOff, "Etkin masaüstü oturumu yok."},
+             Case{kRing, kNoSession},
+             Case{kTerminalOff, kNoSession},
              Case{R"({"op":"answer_consent","id":1,"allow":true,"remember":false})",
                   "Consent request has expired"},
          }) {
         EXPECT_EQ(co_await desk.ask(request), answer) << request;
     }
-    desk.sign_in();
+    desk.sources.account.set(desk.sources.test_account.context());
     EXPECT_EQ(co_await desk.ask(kRing), "Filo henüz yüklenmedi.");
     EXPECT_EQ((co_await desk.controller->open_ssh({})).error(), "Terminal engine is unavailable");
 
     const json::Value setup = json::read_text<json::Value>(R"({"kind":"setup","step":"pam"})").value();
     EXPECT_EQ((co_await desk.controller->desktop_command("setup")).error(), "Geçersiz masaüstü komutu.");
-    EXPECT_EQ((co_await desk.controller->desktop_command(setup)).error(), "Etkin masaüstü oturumu yok.");
+    EXPECT_EQ((co_await desk.controller->desktop_command(setup)).error(), kNoSession);
 }
 TEST(Controller, SaysWhyNothingWasDone) {
     play(refuse());
@@ -115,7 +113,7 @@ TEST(Controller, HasWindowsBroughtForward) {
 
 Task<> answer_consent() {
     Desk desk;
-    desk.sign_in();
+    desk.sources.show_fleet();
     auto peer = async::start(desk.consent->ask(model::device_id(1), "Masa", "terminal", "kabuk"));
     co_await async::yield();
     EXPECT_EQ(co_await desk.ask(R"({"op":"answer_consent","id":1,"allow":true,"remember":true})"),
@@ -127,41 +125,27 @@ TEST(Controller, PassesConsentOnOnce) {
     play(answer_consent());
 }
 
-Task<> switch_modules() {
+Task<> switch_modules_and_capabilities() {
     Desk desk;
-    desk.sign_in();
-    EXPECT_EQ(co_await desk.ask(R"({"op":"set_module","module":"terminal","enabled":true})"), "");
-    EXPECT_EQ(desk.file(), "none");  // it was on
-
-    auto refresh = desk.refresh->subscribe();
+    desk.sources.test_account.local.fields.capabilities = {model::kBatteryReport};
+    desk.sources.show_fleet();
     EXPECT_EQ(co_await desk.ask(kTerminalOff), "");
-    EXPECT_FALSE(desk.modules().contains(SyncFeatureModule::Terminal));
-    EXPECT_EQ(desk.file(), json::write_text(desk.controller->parts().preferences.get()).value());
-    EXPECT_TRUE(refresh.has_changed());
+    EXPECT_FALSE(desk.settings->preferences().get().modules.contains(SyncFeatureModule::Terminal));
 
-    const std::string camera_off = R"({"op":"set_module","module":"camera","enabled":false})";
-    {
-        const pelisto::testing::UnwritableFolder full(desk.folder / "data");
-        EXPECT_EQ(co_await desk.ask(camera_off), "Could not persist UI preferences");
-        EXPECT_TRUE(desk.modules().contains(SyncFeatureModule::Camera));
-        EXPECT_TRUE(desk.log.contains("Could not save desktop preferences"));
-    }
-
-    // Whoever asked leaves while the file is written: what it then says holds here too.
-    auto asked = async::start(desk.ask(camera_off));
-    co_await async::yield();
-    co_await async::yield();
-    asked.stop();
-    EXPECT_EQ(co_await desk.ask(R"({"op":"set_module","module":"audio","enabled":false})"), "");
-    EXPECT_FALSE(desk.modules().contains(SyncFeatureModule::Camera));
-    EXPECT_EQ(desk.file(), json::write_text(desk.controller->parts().preferences.get()).value());
+    const std::string off =
+        R"({"op":"set_capability","node":")" + kDevice + R"(","enabled":false,"capability":)";
+    EXPECT_EQ(co_await desk.ask(off + R"("battery.report"})"), "");
+    EXPECT_FALSE(
+        desk.settings->preferences().get().toggles.is_enabled(model::device_id(1), model::kBatteryReport));
+    EXPECT_EQ(co_await desk.ask(off + R"("screen.sink.v1"})"),
+              "Invalid fleet or capability: invalid unsupported capability");
 
     Desk small(ReleaseProfile::BatteryV1);
-    small.sign_in();
+    small.sources.show_fleet();
     EXPECT_EQ(co_await small.ask(kTerminalOff), "Bu sürümde yalnız pil ve cihaz ayarları değiştirilebilir.");
 }
-TEST(Controller, KeepsPreferencesAsTheFileHasThem) {
-    play(switch_modules());
+TEST(Controller, ChangesWhatThePersonHasSwitched) {
+    play(switch_modules_and_capabilities());
 }
 
 }  // namespace

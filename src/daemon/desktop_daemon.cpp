@@ -1,54 +1,35 @@
 #include "daemon/desktop_daemon.h"
 
-#include "base/file.h"
 #include "base/log.h"
+#include "daemon/account_features.h"
+#include "daemon/arrangement.h"
 #include "daemon/consent.h"
 #include "daemon/controller.h"
-#include "daemon/observers.h"
+#include "daemon/facts.h"
+#include "daemon/settings.h"
 #include "daemon/sign_in.h"
-#include "daemon/state_document.h"
-#include "engine/account_context.h"
-#include "engine/fleet_engine.h"
 #include "engine/supervisor.h"
+#include "fleet/fleet_engine.h"
 #include "ipc/server.h"
 
-#include <chrono>
-#include <functional>
 #include <optional>
-#include <string>
 #include <string_view>
 #include <utility>
 
 namespace pelisto::daemon {
 
 using async::Task;
+using engine::AfterFault;
 using engine::EngineError;
 using engine::EngineResult;
+using fleet::FleetHealth;
 using ui_core::ReleaseProfile;
 
 namespace {
 
 constexpr std::string_view kTarget = "pelisto_desktop_platform::daemon";
 constexpr std::size_t kMostUiRequests = 16;
-constexpr std::size_t kLargestPreferences = 1 << 20;
-constexpr Duration kPauseAfterFault = std::chrono::seconds(2);
-
-// Those of a new installation where there is no such file, or none that can be read.
-ui_core::Preferences load_preferences(const std::filesystem::path& file, ReleaseProfile profile) {
-    const auto use_defaults = [&](const std::string& error) {
-        log::warn(kTarget, "Could not load desktop preferences", {{"error", error}});
-        return ui_core::default_preferences(profile);
-    };
-    const auto text = read_file(file, kLargestPreferences);
-    if (!text && text.error() == std::errc::no_such_file_or_directory) {
-        return ui_core::default_preferences(profile);
-    }
-    if (!text) return use_defaults(text.error().message());
-    auto preferences = json::read_text<ui_core::Preferences>(*text);
-    if (!preferences) return use_defaults(preferences.error().text());
-    ui_core::constrain(profile, *preferences);
-    return *std::move(preferences);
-}
+constexpr fleet::BatteryAlertPolicy kAlertPolicy{.low = 20, .critical = 10, .full = 100};
 
 EngineResult<Session> restricted(EngineResult<Session> session) {
     if (!session) return session;
@@ -57,11 +38,11 @@ EngineResult<Session> restricted(EngineResult<Session> session) {
     return session;
 }
 
-// ---- Features: what one attempt does ----
+// ---- Features of the daemon: what one attempt does ----
 
 Task<EngineResult<void>> serve_local_channel(std::filesystem::path socket,
                                              std::shared_ptr<Controller> controller,
-                                             async::WatchReader<json::Value> document,
+                                             async::WatchReader<ipc::StateDocument> document,
                                              async::CancelToken shutdown) {
     const auto served = co_await ipc::serve(std::move(socket), std::move(controller), std::move(document),
                                             std::move(shutdown));
@@ -71,8 +52,11 @@ Task<EngineResult<void>> serve_local_channel(std::filesystem::path socket,
 }
 
 Task<EngineResult<void>> restore_account(std::shared_ptr<OfflineAccount> account,
-                                         std::shared_ptr<cloud::FirebaseAuthSession> session) {
+                                         std::shared_ptr<cloud::FirebaseAuthSession> session,
+                                         async::Watch<bool>& restoring) {
     const auto restored = co_await account->restore(std::move(session));
+    co_await async::yield();  // the fleet engine hears of the account before anybody reads that there is none
+    restoring.set_if_changed(false);
     if (restored) co_return EngineResult<void>();
     switch (restored.error().kind) {
         case cloud::CloudFailure::NetworkUnavailable:
@@ -83,116 +67,168 @@ Task<EngineResult<void>> restore_account(std::shared_ptr<OfflineAccount> account
     }
 }
 
-// Without these features nobody gets far, so a fault ends the attempt and not the feature.
-Task<EngineResult<void>> survive(std::string feature, Task<EngineResult<void>> attempt) {
-    auto outcome = co_await async::guarded(std::move(attempt));
-    if (outcome.value) co_return *std::move(outcome.value);
-    log::error(kTarget, "Feature panicked", {{"feature", feature}, {"error", outcome.error_text()}});
-    co_return std::unexpected(EngineError::Temporary("feature panicked"));
-}
-
-// ---- Work that nobody supervises ----
-
-void report_fault(const std::string& error) {
-    log::warn(kTarget, "Desktop worker ended unexpectedly", {{"error", error}});
-}
-
-// Begins again after a fault.
-Task<> keep_going(std::function<Task<>()> work) {
-    for (;;) {
-        const auto outcome = co_await async::guarded(work());
-        if (!outcome.error) co_return;
-        report_fault(outcome.error_text());
-        co_await async::sleep(kPauseAfterFault);
-    }
-}
-
-Task<> run_fleet(std::optional<engine::FleetEngine>& fleet) {
-    if (!fleet) co_return;
-    const auto ended = co_await fleet->run();
+Task<EngineResult<void>> run_fleet(fleet::FleetEngine& engine, async::CancelToken shutdown) {
+    const auto ended = co_await engine.run(std::move(shutdown));
     if (!ended) log::error(kTarget, "Fleet engine stopped", {{"error", ended.error().text()}});
+    co_return EngineResult<void>();
 }
 
-Task<> watch(async::TaskSet<>& workers) {
-    while (workers.size() > 0) {
-        const auto outcome = co_await workers.next();
-        if (outcome.error) report_fault(outcome.error_text());
-    }
+// For work that never ends by itself.
+Task<EngineResult<void>> endless(Task<> work) {
+    co_await std::move(work);
+    co_return EngineResult<void>();
 }
 
 }  // namespace
 
 struct DesktopDaemon::State {
     State(EngineResult<Session> opened, const std::filesystem::path& preferences,
-          std::shared_ptr<DesktopConsent> consent, std::filesystem::path its_socket);
+          std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket);
 
     Task<> run();
 
     const std::filesystem::path socket;
+    const std::shared_ptr<DesktopConsent> consent;
     const async::CancelToken shutdown;
-    engine::FeatureSupervisor supervisor;
-    async::Watch<json::Value> document;
+    const engine::FeatureSupervisor supervisor;  // of features that people read about
+    const engine::FeatureSupervisor unseen;      // of what just has to run
+
+    async::Watch<ipc::StateDocument> document;
+    async::Watch<bool> restoring;
     async::Watch<std::optional<engine::AccountContext>> account;
+    async::Watch<std::vector<model::BatteryAlert>> alerts;
+    async::Watch<std::optional<AccountMap>> arrangement;
+
     std::optional<Session> session;
-    std::shared_ptr<SignIn> sign_in;           // null without a client for it
-    std::optional<engine::FleetEngine> fleet;  // with a session
+    std::shared_ptr<SignIn> sign_in;             // null without a client for it
+    std::unique_ptr<fleet::FleetEngine> engine;  // null without a session
+    std::shared_ptr<Settings> settings;
     std::shared_ptr<Controller> controller;
-    std::optional<Observers> observers;
+    std::optional<Facts> facts;
     std::optional<async::Receiver<UiRequest>> ui_requests;  // until the handle is made
+
+private:
+    EngineResult<void> set_up(Session opened, const std::filesystem::path& folder);
+    Facts facts_of(ReleaseProfile profile, const EngineResult<void>& started) const;
+    Controller::Parts parts_of(ReleaseProfile profile, async::Sender<UiRequest> windows) const;
 };
 
 DesktopDaemon::State::State(EngineResult<Session> opened, const std::filesystem::path& preferences,
-                            std::shared_ptr<DesktopConsent> consent, std::filesystem::path its_socket)
-    : socket(std::move(its_socket)) {
+                            std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket)
+    : socket(std::move(its_socket)),
+      consent(std::move(its_consent)) {
     const ReleaseProfile profile = opened ? opened->release_profile : ReleaseProfile::BatteryV1;
+    settings = std::make_shared<Settings>(preferences, profile);
     opened = restricted(std::move(opened));
-    document.set(empty_state_document("loading", profile));
+    const EngineResult<void> started =
+        opened ? set_up(*std::move(opened), preferences.parent_path()) : failure(opened);
+
     auto [windows, requests] = async::queue<UiRequest>(kMostUiRequests);
     ui_requests.emplace(std::move(requests));
+    controller = std::make_shared<Controller>(parts_of(profile, std::move(windows)));
+    facts.emplace(facts_of(profile, started));
+    document.set({.edition = state_document(*facts).edition});
+}
 
+EngineResult<void> DesktopDaemon::State::set_up(Session opened, const std::filesystem::path& folder) {
+    // The account's features, in the order in which they start.
+    for (engine::AccountFeature& feature : std::vector{
+             publish_account(account, consent),
+             publish_battery_alerts(alerts),
+             publish_arrangement(arrangement, cloud::FileCache(folder / "arrangement")),
+         }) {
+        opened.ports.features.push_back(std::move(feature));
+    }
+    auto made = fleet::FleetEngine::make(opened.cloud, opened.device, std::move(opened.ports), kAlertPolicy,
+                                         opened.offline->user_id());
+    if (!made) return failure(made);
+    engine = *std::move(made);
+    restoring.set(true);
+    if (const auto client = opened.google_sign_in) {
+        sign_in =
+            std::make_shared<SignIn>(SignIn::Provider{.sign_in = [client] { return client->sign_in(); },
+                                                      .sign_out = [client] { return client->sign_out(); }},
+                                     opened.cloud.auth, opened.offline);
+    }
+    session = std::move(opened);
+    return {};
+}
+
+Controller::Parts DesktopDaemon::State::parts_of(ReleaseProfile profile,
+                                                 async::Sender<UiRequest> windows) const {
     Controller::Parts parts{.profile = profile,
-                            .consent = std::move(consent),
-                            .account = account.subscribe(),
+                            .settings = settings,
+                            .consent = consent,
+                            .sign_in = sign_in,
                             .windows = std::move(windows),
-                            .document = document.subscribe(),
-                            .refresh = std::make_shared<async::Watch<async::Unit>>(),
-                            .preferences_path = preferences,
-                            .preferences = async::Watch(load_preferences(preferences, profile))};
-    observers.emplace(Observers{.features = supervisor.health()});
-    if (opened) {
-        session = *std::move(opened);
-        fleet.emplace(session->cloud.auth, session->offline->user_id());
-        parts.capabilities = session->device.fields.capabilities;
-        parts.fleet = fleet->handle();
-    } else {
-        observers->message = opened.error().text();
+                            .user = constant<std::optional<model::SignedInUser>>(),
+                            .account = account.subscribe(),
+                            .arrangement = arrangement.subscribe(),
+                            .document = document.subscribe()};
+    if (session) {
+        parts.privacy_policy = session->privacy_policy;
+        parts.offline = session->offline;
+        parts.fleet = engine->handle();
+        parts.user = session->cloud.auth->user();
     }
-    if (session && session->google_sign_in) {
-        sign_in = std::make_shared<SignIn>([client = session->google_sign_in] { return client->sign_in(); },
-                                           session->cloud.auth, session->offline);
-        parts.sign_in = sign_in;
-        observers->sign_in = sign_in->status();
+    return parts;
+}
+
+Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<void>& started) const {
+    Facts all{.profile = profile,
+              .preferences = settings->preferences(),
+              .alerts_shown = settings->alerts_shown(),
+              .features = supervisor.health(),
+              .sign_in = constant<SignIn::Status>(),
+              .restoring = restoring.subscribe(),
+              .user = constant<std::optional<model::SignedInUser>>(),
+              .offline_record = constant(false),
+              .questions = consent->questions(),
+              .health = constant<FleetHealth>(),
+              .fleet = constant<fleet::FleetView>(),
+              .fleet_features = constant<engine::FeatureSupervisor::Health>(),
+              .account = account.subscribe(),
+              .arrangement = arrangement.subscribe(),
+              .alerts = alerts.subscribe()};
+    if (!session) {
+        all.health = constant(FleetHealth{.state = FleetHealth::Failed, .error = started.error()});
+        return all;
     }
-    controller = std::make_shared<Controller>(std::move(parts));
+    const fleet::FleetHandle fleet = engine->handle();
+    all.capabilities = session->device.fields.capabilities;
+    all.has_privacy_policy = session->privacy_policy.has_value();
+    all.user = session->cloud.auth->user();
+    all.offline_record = session->offline->recorded();
+    all.health = fleet.health;
+    all.fleet = fleet.view;
+    all.fleet_features = fleet.features;
+    if (sign_in) all.sign_in = sign_in->status();
+    return all;
 }
 
 Task<> DesktopDaemon::State::run() {
     async::TaskSet<> workers;
-    const auto supervise = [&](const std::string& feature, engine::FeatureSupervisor::Factory attempt) {
-        workers.spawn(supervisor.supervise(
-            feature, [feature, attempt = std::move(attempt)] { return survive(feature, attempt()); }));
+    // Nobody gets far without any of these, so all of them start again after a fault.
+    const auto keep = [&](const engine::FeatureSupervisor& by, std::string name,
+                          engine::FeatureSupervisor::Factory attempt) {
+        workers.spawn(by.supervise(std::move(name), std::move(attempt), AfterFault::Retry));
     };
-    supervise("ipc", [this, reader = document.subscribe()] {
-        return serve_local_channel(socket, controller, reader, shutdown);
-    });
+    keep(supervisor, "ipc",
+         [this] { return serve_local_channel(socket, controller, document.subscribe(), shutdown); });
     if (session) {
-        supervise("credentials", [this] { return restore_account(session->offline, session->cloud.auth); });
+        keep(supervisor, "credentials",
+             [this] { return restore_account(session->offline, session->cloud.auth, restoring); });
     }
-    if (sign_in) workers.spawn(sign_in->run());
+    if (sign_in) keep(unseen, "sign-in", [this] { return endless(sign_in->run()); });
+    keep(unseen, "document", [this] { return endless(keep_state_document(*facts, document)); });
 
-    co_await async::select_fair(shutdown.cancelled(),
-                                keep_going([this] { return observers->run(controller, document); }),
-                                async::join(watch(workers), keep_going([this] { return run_fleet(fleet); })));
+    if (engine) {
+        keep(unseen, "fleet", [this] { return run_fleet(*engine, shutdown); });
+    }
+    co_await shutdown.cancelled();
+    if (!engine) co_return;
+    auto fleet = engine->handle().health;  // which says goodbye to the other devices
+    while (fleet.get_and_mark().state != FleetHealth::Stopped) co_await fleet.changed();
 }
 
 DesktopDaemon::DesktopDaemon(EngineResult<Session> session, const std::filesystem::path& preferences,

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "async/async.h"
-#include "base/json.h"
 #include "daemon/session.h"
 #include "daemon/ui_request.h"
 #include "engine/error.h"
+#include "ipc/state_document.h"
 
 #include <filesystem>
 #include <memory>
@@ -15,8 +15,8 @@ class DesktopConsent;
 
 // What the program's entry has of a daemon.
 struct DesktopHandle {
-    async::WatchReader<json::Value> document;  // the state document
-    async::Receiver<UiRequest> ui_requests;    // closed once the daemon is gone
+    async::WatchReader<ipc::StateDocument> document;
+    async::Receiver<UiRequest> ui_requests;  // closed once the daemon is gone
 };
 
 // All that runs while Pelisto runs: it signs the person in, follows their fleet, keeps the state document and

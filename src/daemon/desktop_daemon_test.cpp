@@ -15,45 +15,15 @@ namespace {
 
 using namespace std::chrono_literals;
 using async::Task;
-using cloud::testing::DirectTransport;
 using engine::EngineError;
 using pelisto::testing::LogCapture;
+using testing::DaemonRun;
 using ::testing::IsEmpty;
+using testing::session_of;
 
 void play(Task<> test) {
     async::Loop(async::Loop::Time::Virtual).run(std::move(test));
 }
-
-// The parts of a session, as the configuration would give them.
-Session session_of(testing::Device& device) {
-    const auto http = std::make_shared<DirectTransport>(device.cloud.cloud);
-    return {.device = {.id = model::device_id(1), .fields = {.name = "Masa", .app_version = "1.0.0"}},
-            .http = http,
-            .cloud = {model::device_id(1), cloud::testing::small_cloud_config(), http, device.cloud.store},
-            .offline = device.offline_account()};
-}
-
-// One run of the daemon.
-struct Scene {
-    Scene(const testing::Device& device, engine::EngineResult<Session> session)
-        : daemon(std::move(session), device.folder / "preferences.json", std::make_shared<DesktopConsent>(),
-                 device.folder / "pelisto.sock") {}
-
-    // What the state document says, after some time.
-    Task<std::string> after(Duration time, std::vector<std::string_view> keys) {
-        co_await async::sleep(time);
-        json::Value value = handle.document.get();
-        for (const std::string_view key : keys) {
-            const json::Value* member = value.find(key);
-            value = member ? json::Value(*member) : json::Value();
-        }
-        co_return json::write_text(value).value();
-    }
-
-    DesktopDaemon daemon;
-    DesktopHandle handle = daemon.handle();
-    async::Running<void> running = async::start(daemon.run());
-};
 
 constexpr std::string_view kRunning =
     R"({"ipc":{"error":null,"restarts":0,"retryInMs":null,"state":"running"}})";
@@ -61,7 +31,7 @@ constexpr std::string_view kRunning =
 Task<> run_without_a_session() {
     const LogCapture log;
     testing::Device device;
-    Scene scene(device, std::unexpected(EngineError::LocalSetup("desktop.json cannot be opened")));
+    DaemonRun scene(device, std::unexpected(EngineError::LocalSetup("desktop.json cannot be opened")));
     EXPECT_EQ(co_await scene.after(0s, {"status"}), "\"loading\"");
     EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"error\"");
     EXPECT_EQ(co_await scene.after(0s, {"message"}), "\"Local setup: desktop.json cannot be opened\"");
@@ -85,23 +55,24 @@ Task<> follow_the_account() {
     const LogCapture log;
     testing::Device device;
     {
-        Scene scene(device, session_of(device));
+        DaemonRun scene(device, session_of(device));
         EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"signed_out\"");
         EXPECT_EQ(co_await scene.after(0s, {"features"}), kRunning) << "there was nobody to sign in";
     }
     co_await device.cloud.sign_in();
     {
-        Scene scene(device, session_of(device));
-        EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"loading\"");
+        DaemonRun scene(device, session_of(device));
+        EXPECT_EQ(co_await scene.after(0s, {"status"}), "\"loading\"") << "nobody has asked yet who is there";
+        EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"ready\"");
     }
     device.cloud.cloud.reachable = false;
-    Scene scene(device, session_of(device));
-    EXPECT_EQ(co_await scene.after(6500ms, {"status"}), "\"loading\"") << "as the one who was signed in last";
+    DaemonRun scene(device, session_of(device));
+    EXPECT_EQ(co_await scene.after(6500ms, {"status"}), "\"ready\"") << "as the one who was signed in last";
     EXPECT_EQ(co_await scene.after(0s, {"features", "credentials"}),
               R"({"error":"The service is temporarily unavailable","restarts":3,"retryInMs":4000,)"
               R"("state":"restarting"})");
     device.cloud.cloud.reachable = true;
-    EXPECT_EQ(co_await scene.after(1s, {"features"}), kRunning);
+    EXPECT_EQ(co_await scene.after(1s, {"features", "credentials"}), "null") << "it has done its work";
 }
 
 TEST(DesktopDaemon, SignsInWhomItRemembers) {
@@ -137,7 +108,7 @@ Task<> fail() {
         store->failure = std::unexpected(each.failure);
         Session session = session_of(device);
         session.cloud = {model::device_id(1), cloud::testing::small_cloud_config(), session.http, store};
-        Scene scene(device, std::move(session));
+        DaemonRun scene(device, std::move(session));
         EXPECT_EQ(co_await scene.after(500ms, {"features", "credentials", "error"}),
                   "\"Temporary failure: feature panicked\"");
         EXPECT_EQ(co_await scene.after(1s, {"features", "credentials", "error"}), each.error);
@@ -154,10 +125,10 @@ TEST(DesktopDaemon, OutlivesTheFaultsOfItsFeatures) {
 Task<> take_turns() {
     const LogCapture log;
     testing::Device device;
-    std::optional<Scene> first;
+    std::optional<DaemonRun> first;
     first.emplace(device, session_of(device));
     co_await async::sleep(500ms);
-    Scene second(device, session_of(device));
+    DaemonRun second(device, session_of(device));
     EXPECT_EQ(co_await second.after(500ms, {"features", "ipc", "error"}),
               "\"Temporary failure: desktop IPC unavailable\"");
     EXPECT_TRUE(log.contains("Desktop IPC unavailable error=\"Address already in use\""));
@@ -171,7 +142,7 @@ TEST(DesktopDaemon, WaitsForAnotherOneToGiveUpTheLocalChannel) {
 
 Task<> run_for_a_while(testing::Device& device) {
     co_await device.cloud.sign_in();
-    Scene scene(device, session_of(device));
+    DaemonRun scene(device, session_of(device));
     co_await async::sleep(3s);
     co_await ipc::snapshot(device.folder / "pelisto.sock");
 }
@@ -192,7 +163,7 @@ TEST(DesktopDaemon, StartsWithAnyPreferences) {
     const std::filesystem::path file = device.folder / "preferences.json";
     const auto warnings = [&] {
         const std::size_t before = log.lines().size();
-        const Scene scene(device, session_of(device));
+        const DaemonRun scene(device, session_of(device));
         return log.lines().size() - before;
     };
     EXPECT_EQ(warnings(), 0) << "a new installation";

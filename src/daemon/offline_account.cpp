@@ -81,6 +81,11 @@ CloudResult<std::optional<Envelope>> read_record(const std::filesystem::path& pa
     return *std::move(envelope);
 }
 
+bool is_file(const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error);
+}
+
 CloudResult<void> stored(bool succeeded) {
     if (!succeeded) return std::unexpected(CloudFailure::CredentialStorage);
     return {};
@@ -99,12 +104,8 @@ OfflineAccount::OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
     : tokens_(std::move(tokens)),
       keys_(std::move(keys)),
       file_(std::make_shared<File>(std::move(file))),
-      scope_(scope_of(std::move(profile), device)) {}
-
-bool OfflineAccount::exists() const {
-    std::error_code error;
-    return std::filesystem::is_regular_file(file_->path, error);
-}
+      scope_(scope_of(std::move(profile), device)),
+      recorded_(is_file(file_->path)) {}
 
 Task<CloudResult<std::optional<Sha256>>> OfflineAccount::credential() {
     const auto token = co_await tokens_->read();
@@ -125,9 +126,11 @@ Task<CloudResult<void>> OfflineAccount::remember(std::string user_id) {
     envelope.signature = bytes(ed25519_sign(*key, bytes_of(message(envelope.binding))));
     std::string text = json::write_text(envelope).value();
     if (text.size() > kLargestRecord) co_return std::unexpected(CloudFailure::InvalidData);
-    co_return co_await async::run_blocking([locked = std::move(locked), text = std::move(text)] {
+    const auto written = co_await async::run_blocking([locked = std::move(locked), text = std::move(text)] {
         return stored(replace_file(locked.file->path, text).has_value());
     });
+    if (written) recorded_.set_if_changed(true);
+    co_return written;
 }
 
 Task<CloudResult<void>> OfflineAccount::forget() {
@@ -137,7 +140,10 @@ Task<CloudResult<void>> OfflineAccount::forget() {
         std::filesystem::remove(locked.file->path, error);
         return stored(!error);
     });
-    if (removed) clear_user_id();
+    if (removed) {
+        clear_user_id();
+        recorded_.set_if_changed(false);
+    }
     co_return removed;
 }
 

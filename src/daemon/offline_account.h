@@ -34,7 +34,8 @@ public:
     async::Task<cloud::CloudResult<void>> remember(std::string user_id);
     async::Task<cloud::CloudResult<void>> forget();
 
-    bool exists() const;
+    // Whether there is one, whomever it holds for.
+    async::WatchReader<bool> recorded() const { return recorded_.subscribe(); }
 
 private:
     // Work on the disk that was begun goes on without whoever waits for it, so it shares the lock.
@@ -53,6 +54,7 @@ private:
     const std::shared_ptr<File> file_;
     const Sha256 scope_;
     async::Watch<std::optional<std::string>> user_id_;
+    async::Watch<bool> recorded_;
 };
 
 }  // namespace pelisto::daemon

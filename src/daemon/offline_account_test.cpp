@@ -103,15 +103,15 @@ Task<> follow_the_session() {
 
     device.cloud.cloud.refuse("POST token", 400, "INVALID_REFRESH_TOKEN");
     EXPECT_EQ(co_await device.restore(), "nobody ");
-    EXPECT_FALSE(device.offline_account()->exists());
+    EXPECT_FALSE(device.offline_account()->recorded().get());
     EXPECT_EQ(co_await device.restore(), "nobody ") << "nothing to remove";
 
     co_await device.cloud.sign_in();
     co_await device.restore();
-    EXPECT_TRUE(device.offline_account()->exists());
+    EXPECT_TRUE(device.offline_account()->recorded().get());
     device.cloud.cloud.respond("POST token", {.body = "{}"});
     EXPECT_EQ(co_await device.restore(), "nobody InvalidData");
-    EXPECT_FALSE(device.offline_account()->exists());
+    EXPECT_FALSE(device.offline_account()->recorded().get());
 }
 
 TEST(OfflineAccount, ForgetsWhoIsNoLongerSignedIn) {
@@ -122,7 +122,7 @@ Task<> write_records() {
     Device device;
     const auto account = device.offline_account();
     EXPECT_EQ(failure_of(co_await account->remember("ada")), "");
-    EXPECT_FALSE(account->exists()) << "without a token there is nothing to go on with";
+    EXPECT_FALSE(account->recorded().get()) << "without a token there is nothing to go on with";
 
     device.cloud.store->token = "token";
     device.cloud.cloud.reachable = false;
@@ -141,7 +141,7 @@ Task<> write_records() {
     EXPECT_EQ(device.record(), record);
     EXPECT_THAT(device.folder.names(), ElementsAre("link.key", "offline-account.json"));
     EXPECT_TRUE(co_await account->forget());
-    EXPECT_FALSE(account->exists());
+    EXPECT_FALSE(account->recorded().get());
 }
 
 TEST(OfflineAccount, WritesARecordWholeOrNotAtAll) {

@@ -3,9 +3,10 @@
 #include "base/file.h"
 #include "cloud/desktop_refresh_token_store.h"
 #include "cloud/http_client.h"
+#include "fleet/accessory_helper.h"
+#include "fleet/host_battery.h"
 #include "platform/link_key.h"
 
-#include <initializer_list>
 #include <utility>
 
 namespace pelisto::daemon {
@@ -16,13 +17,13 @@ using model::KnownCapability;
 
 namespace {
 
-Result<model::DeviceRecord, model::ValidationError> without(
-    const model::DeviceRecord& device, std::initializer_list<KnownCapability> capabilities) {
-    model::DeviceFields fields = device.fields;
-    std::erase_if(fields.capabilities, [&](const model::Capability& each) {
-        return std::ranges::any_of(capabilities, [&](KnownCapability gone) { return each == gone; });
-    });
-    return model::DeviceRecord::make(device.id, std::move(fields));
+// What this device tells of itself is what it does.
+void offer(model::DeviceRecord& device, KnownCapability capability, bool offered) {
+    if (offered) {
+        device.fields.capabilities.insert(capability);
+    } else {
+        device.fields.capabilities.erase(capability);
+    }
 }
 
 }  // namespace
@@ -33,8 +34,13 @@ EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud:
     if (protocol_version == 0) {
         return std::unexpected(EngineError::LocalSetup("invalid link protocol version"));
     }
-    // Nothing reads the batteries of this machine and its accessories.
-    auto record = without(device, {model::kBatteryReport, "battery.accessories"});
+    fleet::FleetPorts ports{.battery = fleet::detect_host_battery(),
+                            .accessories = fleet::detect_accessories(device.id),
+                            .inventory = fleet::InventoryCache(data_folder / "peers")};
+    model::DeviceRecord offering = device;
+    offer(offering, model::kBatteryReport, ports.battery != nullptr);
+    offer(offering, "battery.accessories", ports.accessories != nullptr);
+    const auto record = model::DeviceRecord::make(offering.id, std::move(offering.fields));
     if (!record) return std::unexpected(EngineError::LocalSetup("invalid battery capability"));
 
     auto tokens = cloud::DesktopRefreshTokenStore::for_firebase(firebase, profile);
@@ -44,6 +50,7 @@ EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud:
         return std::unexpected(EngineError::LocalSetup("Cannot create desktop peer cache directory"));
     }
     return Session{.device = *record,
+                   .ports = std::move(ports),
                    .http = http,
                    .cloud = cloud::CloudServices(record->id, std::move(firebase), http, *tokens),
                    .offline = std::make_shared<OfflineAccount>(
@@ -66,8 +73,10 @@ EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
     model::DeviceRecord allowed = device;
     allowed.fields.capabilities =
         ui_core::filter_capabilities(profile, std::move(allowed.fields.capabilities));
-    // Without links to other devices and without somebody to show alerts.
-    auto record = without(allowed, {model::kPeerLink, "battery.alerts"});
+    if (profile != ui_core::ReleaseProfile::Full) ports.links = nullptr;
+    if (!ports.links) offer(allowed, model::kPeerLink, false);
+    if (!ports.alerts) offer(allowed, "battery.alerts", false);
+    auto record = model::DeviceRecord::make(allowed.id, std::move(allowed.fields));
     if (!record) return std::unexpected(EngineError::LocalSetup("invalid edition capabilities"));
     device = *std::move(record);
     return {};

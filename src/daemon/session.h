@@ -4,12 +4,15 @@
 #include "cloud/desktop_google_sign_in.h"
 #include "daemon/offline_account.h"
 #include "engine/error.h"
+#include "fleet/fleet_engine.h"
 #include "model/device.h"
 #include "ui-core/release_profile.h"
 
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
+#include <string>
 #include <string_view>
 
 namespace pelisto::daemon {
@@ -32,10 +35,12 @@ struct Session {
     engine::EngineResult<void> restrict_to(ui_core::ReleaseProfile profile);
 
     model::DeviceRecord device;  // tells of itself only what this session really does
+    fleet::FleetPorts ports;
     std::shared_ptr<cloud::HttpTransport> http;
     cloud::CloudServices cloud;
     std::shared_ptr<OfflineAccount> offline;
     std::shared_ptr<cloud::DesktopGoogleSignIn> google_sign_in;  // null without a client for it
+    std::optional<std::string> privacy_policy;                   // its address
     ui_core::ReleaseProfile release_profile = ui_core::ReleaseProfile::BatteryV1;
 };
 

@@ -26,9 +26,9 @@ SignIn::Failed failed(const CloudFailure& failure) {
 
 }  // namespace
 
-SignIn::SignIn(Browser browser, std::shared_ptr<const cloud::AuthSession> session,
+SignIn::SignIn(Provider provider, std::shared_ptr<const cloud::AuthSession> session,
                std::shared_ptr<OfflineAccount> offline)
-    : browser_(std::move(browser)),
+    : provider_(std::move(provider)),
       session_(std::move(session)),
       offline_(std::move(offline)) {}
 
@@ -39,6 +39,17 @@ Result<void, std::string> SignIn::request() {
     }
     wanted_.notify();
     return {};
+}
+
+async::Task<Result<void, std::string>> SignIn::sign_out() {
+    const auto forgotten = co_await offline_->forget();
+    if (!forgotten) {
+        co_return std::unexpected("Çevrimdışı oturum kaydı silinemedi. " + forgotten.error().text());
+    }
+    const auto done = co_await provider_.sign_out();
+    if (!done) co_return std::unexpected("Oturum kapatılamadı. " + done.error().text());
+    status_.set(Idle());
+    co_return Result<void, std::string>();
 }
 
 async::Task<> SignIn::run() {
@@ -53,7 +64,7 @@ async::Task<> SignIn::run() {
 
 async::Task<SignIn::Status> SignIn::sign_in() {
     if (session_->user().get()) co_return Idle();
-    const auto user = co_await browser_();
+    const auto user = co_await provider_.sign_in();
     if (!user) co_return failed(user.error());
     offline_->clear_user_id();
     const auto remembered = co_await offline_->remember(user->user_id);

@@ -16,6 +16,9 @@ class OfflineAccount;
 // beside everything else, and the status tells how it goes.
 class SignIn {
 public:
+    struct Unavailable {  // there is no client for it
+        bool operator==(const Unavailable&) const = default;
+    };
     struct Idle {
         bool operator==(const Idle&) const = default;
     };
@@ -26,16 +29,23 @@ public:
         std::string text;  // for people
         bool operator==(const Failed&) const = default;
     };
-    using Status = std::variant<Idle, Running, Failed>;
+    using Status = std::variant<Unavailable, Idle, Running, Failed>;
 
-    // One sign-in, from opening the browser to the session of the cloud.
-    using Browser = std::function<async::Task<cloud::CloudResult<cloud::SignedInUser>>()>;
+    // The identity provider: cloud::DesktopGoogleSignIn.
+    struct Provider {
+        // From opening the browser to the session of the cloud.
+        std::function<async::Task<cloud::CloudResult<cloud::SignedInUser>>()> sign_in;
+        std::function<async::Task<cloud::CloudResult<void>>()> sign_out;
+    };
 
-    SignIn(Browser browser, std::shared_ptr<const cloud::AuthSession> session,
+    SignIn(Provider provider, std::shared_ptr<const cloud::AuthSession> session,
            std::shared_ptr<OfflineAccount> offline);
 
     // Fails, with a text for people, while somebody is signed in or about to be.
     Result<void, std::string> request();
+
+    // Nobody can go on as the person without the cloud either. Fails with a text for people.
+    async::Task<Result<void, std::string>> sign_out();
 
     async::WatchReader<Status> status() const { return status_.subscribe(); }
 
@@ -45,10 +55,10 @@ public:
 private:
     async::Task<Status> sign_in();
 
-    const Browser browser_;
+    const Provider provider_;
     const std::shared_ptr<const cloud::AuthSession> session_;
     const std::shared_ptr<OfflineAccount> offline_;
-    async::Watch<Status> status_;
+    async::Watch<Status> status_{Idle()};
     async::Notify wanted_;
 };
 

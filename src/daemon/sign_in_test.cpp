@@ -38,7 +38,10 @@ struct Scene {
     pelisto::testing::LogCapture log;
     Browser browser{device};
     std::shared_ptr<OfflineAccount> offline = device.offline_account();
-    SignIn sign_in{[this] { return Browser::sign_in(browser); }, device.cloud.session, offline};
+    SignIn sign_in{{.sign_in = [this] { return Browser::sign_in(browser); },
+                    .sign_out = [this] { return device.cloud.session->sign_out(); }},
+                   device.cloud.session,
+                   offline};
     async::Running<void> task = async::start(sign_in.run());
 };
 
@@ -53,7 +56,7 @@ Task<> sign_in() {
     EXPECT_EQ(scene.sign_in.request().error(), "Google oturum açma işlemi zaten sürüyor.");
     EXPECT_EQ(co_await scene.status_after_a_while(), SignIn::Status(SignIn::Idle()));
     EXPECT_EQ(scene.browser.opened, 1);
-    EXPECT_TRUE(scene.offline->exists());
+    EXPECT_TRUE(scene.offline->recorded().get());
     EXPECT_EQ(scene.sign_in.request().error(), "Bir Pelisto oturumu zaten açık.");
 
     // Signed in otherwise before the task gets to it.

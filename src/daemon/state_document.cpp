@@ -1,84 +1,215 @@
-#include "daemon/state_document.h"
+#include "daemon/device_actions.h"
+#include "daemon/facts.h"
+#include "daemon/fleet_snapshot.h"
+#include "daemon/fleet_status.h"
+#include "daemon/screens.h"
 
-#include "ipc/fleet_status.h"
-
-#include <array>
 #include <chrono>
+#include <utility>
 
 namespace pelisto::daemon {
+
+using engine::AccountContext;
+using fleet::FleetHealth;
+using ipc::FleetStatus;
+using ipc::StateDocument;
+using model::SyncFeatureModule;
+using ui_core::FleetSnapshot;
+using ui_core::HostSnapshot;
+using ui_core::UiState;
+
 namespace {
 
-using engine::FleetHealth;
+// ---- While there is no fleet to show ----
 
-constexpr std::array<std::string_view, 3> kFeatureStates{"running", "restarting", "stopped"};
-
-std::string_view status_of(const FleetHealth& fleet) {
-    switch (fleet.state) {
-        case FleetHealth::Stopped: return "stopped";
-        case FleetHealth::SignedOut: return "signed_out";
-        case FleetHealth::Connecting:
-        case FleetHealth::Running: return "loading";  // until the fleet can be shown
-        case FleetHealth::Failed: return "error";
+FleetStatus status_of(const Facts& facts) {
+    switch (facts.health.get().state) {
+        case FleetHealth::Stopped: return FleetStatus::Stopped;
+        case FleetHealth::SignedOut:
+            return facts.restoring.get() ? FleetStatus::Loading : FleetStatus::SignedOut;
+        case FleetHealth::Connecting: return FleetStatus::Loading;
+        case FleetHealth::Running:
+            return facts.account.get() && facts.fleet.get().updated_at ? FleetStatus::Ready
+                                                                       : FleetStatus::Loading;
+        case FleetHealth::Failed: return FleetStatus::Error;
     }
-    return "error";
+    return FleetStatus::Error;
 }
 
 // What a person who is not signed in can do about it.
-void offer_sign_in(const Observers& observers, json::Value& document) {
-    if (!observers.sign_in) {
-        document["message"] = "Google istemcisi bu kurulumda yapılandırılmadı.";
+void offer_sign_in(const SignIn::Status& status, StateDocument& document) {
+    if (std::holds_alternative<SignIn::Unavailable>(status)) {
+        document.message = "Google istemcisi bu kurulumda yapılandırılmadı.";
         return;
     }
-    const SignIn::Status& status = observers.sign_in->get();
     if (std::holds_alternative<SignIn::Running>(status)) {
-        document["message"] = "Google oturumunu tarayıcıda tamamlayın.";
+        document.message = "Google oturumunu tarayıcıda tamamlayın.";
         return;
     }
-    if (const auto* failed = std::get_if<SignIn::Failed>(&status)) document["message"] = failed->text;
-    document["canSignIn"] = true;
+    if (const auto* failed = std::get_if<SignIn::Failed>(&status)) document.message = failed->text;
+    document.can_sign_in = true;
 }
 
-}  // namespace
-
-json::Value feature_health(const engine::FeatureSupervisor::Health& features) {
-    json::Value all{json::Value::Object()};
-    for (const auto& [name, health] : features) {
-        json::Value& feature = all[name];
-        feature["error"] = health.error ? json::Value(health.error->text()) : json::Value();
-        feature["restarts"] = health.restarts;
-        feature["retryInMs"] =
-            health.retry_in
-                ? json::Value(std::chrono::duration_cast<std::chrono::milliseconds>(*health.retry_in).count())
-                : json::Value();
-        feature["state"] = kFeatureStates[static_cast<std::size_t>(health.state)];
+std::map<std::string, ipc::FeatureStatus> feature_status(const Facts& facts) {
+    std::map<std::string, ipc::FeatureStatus> all;
+    // The fleet engine knows better about a feature that both have.
+    for (const auto* features : {&facts.features.get(), &facts.fleet_features.get()}) {
+        for (const auto& [name, health] : *features) {
+            ipc::FeatureStatus& status = all[name];
+            status = {.restarts = health.restarts, .state = static_cast<ipc::FeatureRun>(health.state)};
+            if (health.error) status.error = health.error->text();
+            if (health.retry_in) status.retry_in_ms = *health.retry_in / std::chrono::milliseconds(1);
+        }
     }
     return all;
 }
 
-json::Value empty_state_document(std::string_view status, ui_core::ReleaseProfile profile) {
-    json::Value document = ipc::fleet_status(status);
-    document["edition"] = profile == ui_core::ReleaseProfile::BatteryV1 ? "battery" : "full";
+// ---- The fleet ----
+
+// By the part of a question's feature before its first dot.
+std::optional<SyncFeatureModule> module_of(std::string_view feature) {
+    using Module = SyncFeatureModule;
+    static const std::map<std::string_view, Module> kModules{
+        {"input", Module::ScreenControl},
+        {"screen", Module::ScreenControl},
+        {"screen_control", Module::ScreenControl},
+        {"files", Module::EverydaySharing},
+        {"everyday_sharing", Module::EverydaySharing},
+        {"communication", Module::Communication},
+        {"folder", Module::SharedFolder},
+        {"folder-read", Module::SharedFolder},
+        {"folder-write", Module::SharedFolder},
+        {"shared_folder", Module::SharedFolder},
+        {"camera", Module::Camera},
+        {"audio", Module::Audio},
+        {"terminal", Module::Terminal},
+        {"lock", Module::ProximityHid},
+        {"lock-proximity", Module::ProximityHid},
+        {"lock-enrollment", Module::ProximityHid},
+        {"proximity_hid", Module::ProximityHid},
+        {"system", Module::AdvancedTools},
+        {"settings", Module::AdvancedTools},
+        {"advanced_tools", Module::AdvancedTools},
+    };
+    const auto found = kModules.find(feature.substr(0, feature.find('.')));
+    return found == kModules.end() ? std::nullopt : std::optional(found->second);
+}
+
+HostSnapshot host_snapshot(const Facts& facts) {
+    HostSnapshot host{.routes = action_routes(facts.profile)};
+    for (const ipc::PendingQuestion& question : facts.questions.get()) {
+        const auto module = module_of(question.feature);
+        if (!module) continue;
+        host.pending_consents.push_back({.id = std::to_string(question.id),
+                                         .peer = question.peer,
+                                         .peer_name = question.peer_name,
+                                         .module = *module,
+                                         .subject = question.subject});
+    }
+    return host;
+}
+
+FleetSnapshot fleet_of(const Facts& facts, const AccountContext& account) {
+    FleetSnapshot fleet =
+        fleet_snapshot(facts.fleet.get(), account,
+                       facts.alerts_shown.get() ? facts.alerts.get() : std::vector<model::BatteryAlert>());
+    const std::optional<AccountMap>& map = facts.arrangement.get();
+    if (map && map->belongs_to(account)) {
+        project(map->view, fleet);
+    } else {
+        fleet.arrangement_state = ui_core::arrangement_sync::ReadOnly();
+    }
+    return fleet;
+}
+
+std::map<model::DeviceId, ui_core::DeviceActions> quick_actions(const UiState& state,
+                                                                const FleetSnapshot& fleet,
+                                                                const HostSnapshot& host,
+                                                                const model::DeviceId& local, Timestamp now) {
+    std::map<model::DeviceId, ui_core::DeviceActions> all;
+    for (const model::DeviceRecord& device : fleet.devices) {
+        if (device.id == local || device.fields.revoked) continue;
+        ui_core::DeviceActions& actions = all[device.id];
+        for (const ui_core::DeviceAction action : host.routes) {
+            if (validate_device_action(state, fleet, host, local, device.id, action, now))
+                actions.insert(action);
+        }
+    }
+    return all;
+}
+
+ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId& local, FleetSnapshot fleet,
+                                      HostSnapshot host, const StateDocument& document) {
+    ipc::DesktopSnapshot desktop{.local_device = local,
+                                 .fleet = std::move(fleet),
+                                 .host = std::move(host),
+                                 .preferences = facts.preferences.get(),
+                                 .diagnostics = diagnostics_screen(document.features),
+                                 .settings = settings_screen(facts),
+                                 .release = facts.profile};
+    for (const ipc::PendingQuestion& question : facts.questions.get()) {
+        desktop.consent_deadlines.emplace(std::to_string(question.id), question.expires_at);
+    }
+    return desktop;
+}
+
+void add_fleet(const Facts& facts, StateDocument& document) {
+    const AccountContext& account = *facts.account.get();
+    const Timestamp now = *facts.fleet.get().updated_at;
+    const ui_core::Preferences& preferences = facts.preferences.get();
+    const model::DeviceId& local = account.local.id;
+    FleetSnapshot fleet = fleet_of(facts, account);
+    HostSnapshot host = host_snapshot(facts);
+    const UiState state = UiState::with_profile(facts.profile, preferences);
+
+    auto graph = model::FleetGraph::build(fleet.devices, fleet.batteries, fleet.accessory_capabilities,
+                                          fleet.active_links, preferences.toggles);
+    auto view = state.view(fleet, host, local, now);
+    if (!graph || !view) {
+        document.status = FleetStatus::Error;
+        document.message = graph ? view.error().text() : std::string(graph.error().text());
+        return;
+    }
+    add_fleet_status(facts.fleet.get(), document);
+    document.quick_nodes = model::quick_nodes(*graph);
+    document.graph = *std::move(graph);
+    document.quick_device_actions = quick_actions(state, fleet, host, local, now);
+    document.capability_trees = capability_trees(fleet, preferences.toggles);
+    document.ui = *std::move(view);
+    document.desktop = desktop_snapshot(facts, local, std::move(fleet), std::move(host), document);
+    document.pending_consents = facts.questions.get();
+    document.notifications.emplace();
+}
+
+template <class... Ts>
+auto any_change(async::WatchReader<Ts>&... readers) {
+    // Nothing more comes from a source that is gone.
+    return async::select_fair(async::when(!readers.closed(), readers.changed())...);
+}
+
+}  // namespace
+
+StateDocument state_document(const Facts& facts) {
+    const bool is_small = facts.profile == ui_core::ReleaseProfile::BatteryV1;
+    StateDocument document{.status = status_of(facts),
+                           .edition = is_small ? ipc::Edition::Battery : ipc::Edition::Full,
+                           .advertised = facts.capabilities,
+                           .features = feature_status(facts)};
+    const FleetHealth& health = facts.health.get();
+    if (health.error) document.message = health.error->text();
+    if (document.status == FleetStatus::SignedOut) offer_sign_in(facts.sign_in.get(), document);
+    if (document.status == FleetStatus::Ready) add_fleet(facts, document);
     return document;
 }
 
-json::Value state_document(const Observers& observers, const Controller& controller) {
-    const Controller::Parts& parts = controller.parts();
-    auto features = observers.features.get();
-    json::Value document = empty_state_document("error", parts.profile);
-    if (parts.capabilities) document["advertised"] = json::write_tree(*parts.capabilities).value();
-    if (observers.message) document["message"] = *observers.message;
-    if (parts.fleet) {
-        // The fleet engine knows better about a feature that both have.
-        for (const auto& [name, health] : parts.fleet->features.get())
-            features.insert_or_assign(name, health);
-
-        const FleetHealth& fleet = parts.fleet->health.get();
-        document["status"] = status_of(fleet);
-        if (fleet.error) document["message"] = fleet.error->text();
-        if (fleet.state == FleetHealth::SignedOut) offer_sign_in(observers, document);
+async::Task<> keep_state_document(Facts facts, async::Watch<StateDocument>& document) {
+    async::Interval tick(std::chrono::seconds(2));
+    for (;;) {
+        document.set_if_changed(state_document(facts));
+        co_await async::select_fair(
+            tick.tick(),
+            std::apply([](auto&... readers) { return any_change(readers...); }, facts.readers()));
     }
-    document["features"] = feature_health(features);
-    return json::write_tree(document).value();  // with its keys in order
 }
 
 }  // namespace pelisto::daemon

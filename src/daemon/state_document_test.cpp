@@ -1,6 +1,5 @@
-#include "daemon/state_document.h"
-
-#include "daemon/consent.h"
+#include "base/json.h"
+#include "daemon/facts_testing.h"
 
 #include <chrono>
 
@@ -13,45 +12,20 @@ using namespace std::chrono_literals;
 using async::Task;
 using engine::EngineError;
 using engine::FeatureState;
-using engine::FleetHealth;
+using fleet::FleetHealth;
+using ipc::FleetStatus;
+using testing::Sources;
 
-struct Sources {
-    explicit Sources(bool has_fleet = true) {
-        Controller::Parts parts{
-            .profile = ui_core::ReleaseProfile::BatteryV1,
-            .consent = std::make_shared<DesktopConsent>(),
-            .account = account.subscribe(),
-            .windows = async::queue<UiRequest>(1).first,
-            .document = document.subscribe(),
-            .refresh = refresh,
-            .preferences = async::Watch<ui_core::Preferences>(),
-        };
-        if (has_fleet) parts.fleet = engine::FleetHandle{fleet.subscribe(), fleet_features.health()};
-        controller = std::make_shared<Controller>(std::move(parts));
-    }
-    Observers observers() const { return {.features = features.health(), .sign_in = sign_in.subscribe()}; }
-
-    engine::FeatureSupervisor features;
-    async::Watch<SignIn::Status> sign_in;
-    async::Watch<FleetHealth> fleet;
-    engine::FeatureSupervisor fleet_features;
-    async::Watch<std::optional<engine::AccountContext>> account;
-    std::shared_ptr<async::Watch<async::Unit>> refresh = std::make_shared<async::Watch<async::Unit>>();
-    async::Watch<json::Value> document;
-    std::shared_ptr<Controller> controller;
-};
-
-std::string text(const json::Value& document) {
-    return json::write_text(document).value();
+std::string text(const auto& record) {
+    return json::write_text(json::write_tree(record).value()).value();
 }
 
 // What the document says in the place of the fleet.
-std::string told(const json::Value& document) {
-    std::string text;
-    for (const char* key : {"status", "message", "canSignIn"}) {
-        if (const json::Value* value = document.find(key)) text += json::write_text(*value).value() + " ";
-    }
-    return text;
+std::string told(const ipc::StateDocument& document) {
+    std::string all(json_names(document.status)[static_cast<std::size_t>(document.status)]);
+    if (document.message) all += ": " + *document.message;
+    if (document.can_sign_in) all += " (sign in)";
+    return all;
 }
 
 TEST(StateDocument, TellsWhereTheFleetIs) {
@@ -59,37 +33,35 @@ TEST(StateDocument, TellsWhereTheFleetIs) {
         FleetHealth fleet;
         SignIn::Status sign_in;
         std::string told;
+        bool restoring = false;
     };
     Sources sources;
-    for (const auto& [fleet, sign_in, expected] : {
-             Case{{.state = FleetHealth::Stopped}, {}, R"("stopped" )"},
-             Case{{.state = FleetHealth::SignedOut}, {}, R"("signed_out" true )"},
+    for (const auto& [fleet, sign_in, expected, restoring] : {
+             Case{{.state = FleetHealth::Stopped}, SignIn::Idle(), "stopped"},
+             Case{{.state = FleetHealth::SignedOut}, SignIn::Idle(), "signed_out (sign in)"},
+             Case{{.state = FleetHealth::SignedOut}, SignIn::Idle(), "loading", true},
              Case{{.state = FleetHealth::SignedOut},
                   SignIn::Running(),
-                  R"("signed_out" "Google oturumunu tarayıcıda tamamlayın." )"},
+                  "signed_out: Google oturumunu tarayıcıda tamamlayın."},
              Case{{.state = FleetHealth::SignedOut},
                   SignIn::Failed("Açılmadı."),
-                  R"("signed_out" "Açılmadı." true )"},
-             Case{{.state = FleetHealth::Connecting}, SignIn::Failed("Açılmadı."), R"("loading" )"},
-             Case{{.state = FleetHealth::Running}, {}, R"("loading" )"},
+                  "signed_out: Açılmadı. (sign in)"},
+             Case{{.state = FleetHealth::SignedOut},
+                  SignIn::Unavailable(),
+                  "signed_out: Google istemcisi bu kurulumda yapılandırılmadı."},
+             Case{{.state = FleetHealth::Connecting}, SignIn::Failed("Açılmadı."), "loading"},
+             Case{{.state = FleetHealth::Running}, SignIn::Idle(), "loading"},
              Case{{.state = FleetHealth::Failed, .error = EngineError::LocalIdentityRevoked()},
-                  {},
-                  R"("error" "Local identity was revoked" )"},
+                  SignIn::Idle(),
+                  "error: Local identity was revoked"},
          }) {
-        sources.fleet.set(fleet);
+        sources.health.set(fleet);
         sources.sign_in.set(sign_in);
-        EXPECT_EQ(told(state_document(sources.observers(), *sources.controller)), expected);
+        sources.restoring.set(restoring);
+        EXPECT_EQ(told(state_document(sources.facts())), expected);
     }
-    sources.fleet.set({.state = FleetHealth::SignedOut});
-    EXPECT_EQ(told(state_document({.features = sources.features.health()}, *sources.controller)),
-              R"("signed_out" "Google istemcisi bu kurulumda yapılandırılmadı." )");
-
-    const Sources none(false);
-    EXPECT_EQ(
-        text(state_document({.features = none.features.health(), .message = "Ayar yok."}, *none.controller)),
-        R"({"batteries":[],"devices":[],"edition":"battery","features":{},"message":"Ayar yok.",)"
-        R"("schemaVersion":1,"status":"error",)"
-        R"("summary":{"charging":false,"lowestLevel":null,"offlineCount":0}})");
+    sources.show_fleet();
+    EXPECT_EQ(told(state_document(sources.facts())), "ready");
 }
 
 TEST(StateDocument, TellsTheHealthOfFeatures) {
@@ -100,38 +72,77 @@ TEST(StateDocument, TellsTheHealthOfFeatures) {
                                          .restarts = 2,
                                          .retry_in = 1500ms});
     sources.fleet_features.set("ipc", {.restarts = 1});
-    const json::Value document = state_document(sources.observers(), *sources.controller);
-    EXPECT_EQ(text(*document.find("features")),
+    EXPECT_EQ(text(state_document(sources.facts()).features),
               R"({"credentials":{"error":"Temporary failure: later","restarts":2,"retryInMs":1500,)"
               R"("state":"restarting"},)"
               R"("ipc":{"error":null,"restarts":1,"retryInMs":null,"state":"running"}})");
 }
 
+TEST(StateDocument, ShowsTheFleetToStatusBarsAndTheDesktop) {
+    Sources sources;
+    sources.show_fleet(15);
+    sources.alerts.set({{.source_id = model::SourceId::for_device(model::device_id(1))}});
+    sources.questions.set(
+        {{.id = 7, .peer_name = "Dizüstü", .feature = "terminal.v1"}, {.id = 8, .feature = "something"}});
+    ipc::StateDocument document = state_document(sources.facts());
+    EXPECT_EQ(text(document.devices), R"([{"displayName":"Masa","id":"00000000000000000000000000000001",)"
+                                      R"("lastSeenAt":"2026-01-02T03:04:05Z","online":true}])");
+    EXPECT_EQ(document.summary, (ipc::FleetSummary{.lowest_level = 15}));
+    EXPECT_EQ(document.batteries.at(0).display_name, "Masa");
+    EXPECT_EQ(document.desktop->fleet.alerts.size(), 1);
+    EXPECT_EQ(document.desktop->host.pending_consents.size(), 1) << "no module asks for \"something\"";
+    EXPECT_EQ(document.desktop->consent_deadlines.size(), 2);
+    EXPECT_EQ(document.pending_consents->size(), 2);
+    EXPECT_EQ(document.desktop->fleet.arrangement_state,
+              ui_core::ArrangementSyncState(ui_core::arrangement_sync::ReadOnly()));
+
+    sources.alerts_shown.set(false);
+    EXPECT_TRUE(state_document(sources.facts()).desktop->fleet.alerts.empty());
+}
+
+TEST(StateDocument, DescribesTheSettingsOfWhoIsSignedIn) {
+    Sources sources;
+    const auto actions = [&] {
+        std::string all;
+        const ipc::StateDocument document = state_document(sources.facts());
+        for (const ipc::FeatureSection& section : document.desktop->settings->sections) {
+            for (const auto& row : section.rows) {
+                for (const auto& action : row.actions) all += action.id.substr(0, 14) + " ";
+            }
+            for (const auto& action : section.actions) all += action.id + " ";
+        }
+        return all;
+    };
+    sources.show_fleet();
+    EXPECT_EQ(actions(), "battery-alerts:false ");
+
+    sources.test_account.devices.set({sources.test_account.local, {.id = model::device_id(2)}});
+    sources.user.set(model::SignedInUser{.user_id = sources.test_account.user});
+    sources.offline_record.set(true);
+    sources.alerts_shown.set(false);
+    EXPECT_EQ(actions(), "revoke-peer:00 clear-offline-account battery-alerts:true sign-out delete-account ");
+}
+
 Task<> follow_sources() {
     auto sources = std::make_unique<Sources>();
-    async::Watch<json::Value> published;
+    async::Watch<ipc::StateDocument> published;
     auto reader = published.subscribe();
-    const auto status = [&] { return *reader.get_and_mark().find("status")->as<std::string>(); };
     const auto within = [&](Duration time) { return async::with_timeout(time, reader.changed()); };
-    Observers observers = sources->observers();
-    const auto running = async::start(observers.run(sources->controller, published));
+    const auto running = async::start(keep_state_document(sources->facts(), published));
 
     EXPECT_TRUE(co_await within(1ms));
-    EXPECT_EQ(status(), "stopped");
-    sources->refresh->set({});
-    EXPECT_FALSE(co_await within(1h));  // nothing new
+    EXPECT_EQ(reader.get().status, FleetStatus::Stopped);
+    EXPECT_FALSE(co_await within(1h)) << "nothing new";
 
-    sources->fleet.set({.state = FleetHealth::SignedOut});
+    sources->health.set({.state = FleetHealth::SignedOut});
     EXPECT_TRUE(co_await within(1ms));
-    EXPECT_EQ(status(), "signed_out");
+    EXPECT_EQ(reader.get().status, FleetStatus::SignedOut);
 
     // One source after the other goes, and the rest is still heard.
-    const auto controller = sources->controller;
-    const auto refresh = sources->refresh;
     sources.reset();
     EXPECT_FALSE(co_await within(1h));
 }
-TEST(Observers, PublishWhatIsNewAtOnce) {
+TEST(StateDocument, IsPublishedAtOnceWhenItChanges) {
     async::Loop(async::Loop::Time::Virtual).run(follow_sources());
 }
 

@@ -1,5 +1,8 @@
 #include "daemon/testing.h"
 
+#include "base/json.h"
+#include "daemon/consent.h"
+
 namespace pelisto::daemon::testing {
 
 Result<std::optional<std::string>, platform::ProtectionError> MemoryKeyring::read(const std::string& name) {
@@ -22,6 +25,29 @@ std::shared_ptr<OfflineAccount> Device::offline_account(const std::string& profi
     return std::make_shared<OfflineAccount>(
         cloud.store, std::make_shared<platform::LinkKeyStore>(folder.path(), keyring),
         folder / "offline-account.json", profile, model::device_id(device));
+}
+
+Session session_of(Device& device) {
+    const auto http = std::make_shared<cloud::testing::DirectTransport>(device.cloud.cloud);
+    return {.device = {.id = model::device_id(1), .fields = {.name = "Masa", .app_version = "1.0.0"}},
+            .ports = {.inventory = fleet::InventoryCache(device.folder.path())},
+            .http = http,
+            .cloud = {model::device_id(1), cloud::testing::small_cloud_config(), http, device.cloud.store},
+            .offline = device.offline_account()};
+}
+
+DaemonRun::DaemonRun(const Device& device, engine::EngineResult<Session> session)
+    : daemon(std::move(session), device.folder / "preferences.json", std::make_shared<DesktopConsent>(),
+             device.folder / "pelisto.sock") {}
+
+async::Task<std::string> DaemonRun::after(Duration time, std::vector<std::string_view> keys) const {
+    co_await async::sleep(time);
+    json::Value value = json::write_tree(handle.document.get()).value();
+    for (const std::string_view key : keys) {
+        const json::Value* member = value.find(key);
+        value = member ? json::Value(*member) : json::Value();
+    }
+    co_return json::write_text(value).value();
 }
 
 }  // namespace pelisto::daemon::testing

@@ -2,6 +2,7 @@
 
 #include "base/testing.h"
 #include "cloud/testing.h"
+#include "daemon/desktop_daemon.h"
 #include "daemon/offline_account.h"
 #include "model/ids_testing.h"
 
@@ -10,6 +11,8 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 namespace pelisto::daemon::testing {
 
@@ -30,6 +33,21 @@ struct Device {
     pelisto::testing::TestFolder folder;
     std::shared_ptr<MemoryKeyring> keyring = std::make_shared<MemoryKeyring>();
     cloud::testing::TestSession cloud;
+};
+
+// The parts of a session, as the configuration would give them.
+Session session_of(Device& device);
+
+// One run of the daemon.
+struct DaemonRun {
+    DaemonRun(const Device& device, engine::EngineResult<Session> session);
+
+    // What the state document says, after some time.
+    async::Task<std::string> after(Duration time, std::vector<std::string_view> keys) const;
+
+    DesktopDaemon daemon;
+    DesktopHandle handle = daemon.handle();
+    async::Running<void> running = async::start(daemon.run());
 };
 
 }  // namespace pelisto::daemon::testing

@@ -1,7 +1,5 @@
 #include "engine/error.h"
 
-#include "model/validation_error.h"
-
 namespace pelisto::engine {
 namespace {
 
@@ -27,24 +25,6 @@ bool EngineError::is_permanent() const {
 
 std::string EngineError::text() const {
     return std::visit(TextOf(), cause);
-}
-
-EngineResult<std::string> request_id(const RandomSource& random) {
-    auto id = random_identifier(random);
-    if (!id) return std::unexpected(EngineError::Temporary("OS random source unavailable"));
-    return *std::move(id);
-}
-
-bool is_opaque_id(std::string_view text) {
-    return model::lower_hex(text, 32);
-}
-
-std::string_view truncate_utf8(std::string_view text, std::size_t limit) {
-    if (text.size() <= limit) return text;
-    const auto continues = [&](std::size_t place) { return (text[place] & 0xC0) == 0x80; };
-    std::size_t end = limit;
-    for (int steps = 0; steps < 3 && end > 0 && continues(end); ++steps) --end;
-    return text.substr(0, end);
 }
 
 }  // namespace pelisto::engine

@@ -38,6 +38,7 @@ struct EngineError {
     template <class T>
         requires std::constructible_from<Cause, T>
     EngineError(T its_cause) : cause(std::move(its_cause)) {}
+    EngineError(RandomError) : EngineError(Temporary("OS random source unavailable")) {}
 
     bool is_permanent() const;
     std::string text() const;
@@ -49,14 +50,5 @@ struct EngineError {
 
 template <class T>
 using EngineResult = Result<T, EngineError>;
-
-// Names a request or a command: 32 lower-case hexadecimal digits that nobody can guess.
-EngineResult<std::string> request_id(const RandomSource& random = system_random);
-
-// Whether a text has the form of such a name.
-bool is_opaque_id(std::string_view text);
-
-// The longest beginning of a text that has at most so many bytes and splits no character.
-std::string_view truncate_utf8(std::string_view text, std::size_t limit);
 
 }  // namespace pelisto::engine

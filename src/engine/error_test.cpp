@@ -26,22 +26,8 @@ TEST(EngineError, SaysWhatFailedAndWhetherWaitingHelps) {
     }
 }
 
-TEST(RequestId, IsAnOpaqueIdOrAFailure) {
-    EXPECT_TRUE(is_opaque_id(request_id().value()));
-    EXPECT_NE(request_id(), request_id());
-    EXPECT_EQ(request_id([](auto) { return false; }).error(),
-              EngineError::Temporary("OS random source unavailable"));
-    for (const std::string_view bad :
-         {"0123456789abcdef0123456789abcde", "0123456789abcdef0123456789abcdef0",
-          "0123456789ABCDEF0123456789ABCDEF", "0123456789abcdeg0123456789abcdef"})
-        EXPECT_FALSE(is_opaque_id(bad)) << bad;
-}
-
-TEST(TruncateUtf8, SplitsNoCharacter) {
-    const std::string text = "aş€😀";  // of 1, 2, 3 and 4 bytes
-    const std::size_t lengths[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10, 10};
-    for (std::size_t limit = 0; limit < std::size(lengths); ++limit)
-        EXPECT_EQ(truncate_utf8(text, limit), text.substr(0, lengths[limit])) << limit;
+TEST(EngineError, TakesAMissingRandomSourceForPassing) {
+    EXPECT_EQ(EngineError(RandomError()), EngineError::Temporary("OS random source unavailable"));
 }
 
 }  // namespace

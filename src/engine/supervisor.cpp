@@ -41,13 +41,18 @@ private:
     bool armed_ = true;
 };
 
+EngineError fault(AfterFault after_fault) {
+    if (after_fault == AfterFault::Retry) return EngineError::Temporary("feature panicked");
+    return EngineError::LocalSetup("feature panicked");
+}
+
 // So that a fault in the factory is one of the attempt.
 async::Task<EngineResult<void>> attempt(const FeatureSupervisor::Factory& factory) {
     co_return co_await factory();
 }
 
 async::Task<> run(FeatureSupervisor supervisor, std::shared_ptr<async::Watch<Health>> health,
-                  std::string name, FeatureSupervisor::Factory factory) {
+                  std::string name, FeatureSupervisor::Factory factory, AfterFault after_fault) {
     RunningFeature running(std::move(health), name);
     std::uint64_t restarts = 0;
     Duration delay = kFirstDelay;
@@ -59,8 +64,7 @@ async::Task<> run(FeatureSupervisor supervisor, std::shared_ptr<async::Watch<Hea
         if (outcome.error) {
             log::error(kTarget, "Feature panicked", {{"feature", name}, {"error", outcome.error_text()}});
         }
-        const EngineError error =
-            outcome.value ? outcome.value->error() : EngineError::LocalSetup("feature panicked");
+        const EngineError error = outcome.value ? outcome.value->error() : fault(after_fault);
 
         if (error.is_permanent()) {
             log::warn(kTarget, "Feature stopped", {{"feature", name}, {"restarts", restarts}});
@@ -93,8 +97,8 @@ void FeatureSupervisor::clear() {
     health_->set({});
 }
 
-async::Task<> FeatureSupervisor::supervise(std::string name, Factory factory) const {
-    return run(*this, health_, std::move(name), std::move(factory));
+async::Task<> FeatureSupervisor::supervise(std::string name, Factory factory, AfterFault after_fault) const {
+    return run(*this, health_, std::move(name), std::move(factory), after_fault);
 }
 
 }  // namespace pelisto::engine

@@ -25,9 +25,15 @@ struct FeatureHealth {
     bool operator==(const FeatureHealth&) const = default;
 };
 
+// What becomes of a feature that threw: a fault of ours, which may well come again.
+enum class AfterFault : std::uint8_t {
+    Stop,
+    Retry  // for what nobody gets far without
+};
+
 // Keeps features alive, and tells how they are. A failure that may pass starts a feature again: after a
-// second, then after twice as long each time, up to five minutes. One that won't pass, or a fault, ends it.
-// Copies are the same supervisor.
+// second, then after twice as long each time, up to five minutes. One that won't pass ends it. Whatever a
+// feature throws is caught here and nowhere else. Copies are the same supervisor.
 class FeatureSupervisor {
 public:
     using Health = std::map<std::string, FeatureHealth>;  // by the features' names
@@ -42,7 +48,8 @@ public:
 
     // Runs until the feature has ended well or for good. Dropping it ends the feature, which then is
     // forgotten.
-    async::Task<> supervise(std::string name, Factory factory) const;
+    async::Task<> supervise(std::string name, Factory factory,
+                            AfterFault after_fault = AfterFault::Stop) const;
 
 private:
     std::shared_ptr<async::Watch<Health>> health_ = std::make_shared<async::Watch<Health>>();

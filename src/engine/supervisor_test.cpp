@@ -49,8 +49,9 @@ Task<EngineResult<void>> play(Script& script) {
     co_return attempt.result;
 }
 
-Task<> supervise(const FeatureSupervisor& supervisor, Script& script) {
-    return supervisor.supervise("ipc", [&script] { return play(script); });
+Task<> supervise(const FeatureSupervisor& supervisor, Script& script,
+                 AfterFault after_fault = AfterFault::Stop) {
+    return supervisor.supervise("ipc", [&script] { return play(script); }, after_fault);
 }
 
 class SupervisorTest : public ::testing::Test {
@@ -102,6 +103,13 @@ TEST_F(SupervisorTest, StopsForGoodWhereWaitingDoesNotHelp) {
     EXPECT_EQ(health().at("tray").state, FeatureState::Stopped);
     supervisor_.clear();
     EXPECT_TRUE(health().empty());
+}
+
+TEST_F(SupervisorTest, StartsWhatIsNeededAgainAfterAFault) {
+    script_.attempts = {{.throws = true}, {.throws = true}, {}};
+    loop_.run(supervise(supervisor_, script_, AfterFault::Retry));
+    EXPECT_EQ(script_.starts, (std::vector<Duration>{0s, 1s, 3s}));
+    EXPECT_TRUE(log_.contains(R"(Feature panicked feature="ipc" error="a fault")"));
 }
 
 Task<> follow(async::WatchReader<FeatureSupervisor::Health> reader, std::vector<FeatureHealth>& seen) {

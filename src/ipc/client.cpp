@@ -34,7 +34,7 @@ struct Refusal {
     std::string error;
     static const json::Record json_table;
 };
-struct StateDocument {
+struct ReadyState {
     DesktopSnapshot desktop;
     static const json::Record json_table;
 };
@@ -44,15 +44,11 @@ struct Status {
     bool can_sign_in = false;
     static const json::Record json_table;
 };
-struct CommandDone {
-    DesktopSnapshot snapshot;
-    static const json::Record json_table;
-};
 
 constinit const json::Record Refusal::json_table{
     "Refusal", {json::field<&Refusal::error>("error")}, json::only_object};
-constinit const json::Record StateDocument::json_table{
-    "StateDocument", {json::field<&StateDocument::desktop>("desktop")}, json::only_object};
+constinit const json::Record ReadyState::json_table{
+    "ReadyState", {json::field<&ReadyState::desktop>("desktop")}, json::only_object};
 constinit const json::Record Status::json_table{
     "Status",
     {
@@ -61,10 +57,8 @@ constinit const json::Record Status::json_table{
         json::field<&Status::can_sign_in>("canSignIn", json::defaulted),
     },
     json::only_object};
-constinit const json::Record CommandDone::json_table{"CommandDone",
-                                                     {json::field<&CommandDone::snapshot>("snapshot")}};
 
-using SnapshotReply = std::variant<Refusal, StateDocument, DesktopSnapshot, Status>;
+using SnapshotReply = std::variant<Refusal, ReadyState, DesktopSnapshot, Status>;
 using CommandReply = std::variant<Refusal, CommandDone>;
 constexpr auto json_union(const SnapshotReply*) {
     return json::untagged("Reply");
@@ -196,7 +190,7 @@ Task<HostResult<DesktopSnapshot>> snapshot(std::filesystem::path socket) {
     if (!*answer) co_return failure(*answer);
     SnapshotReply& reply = **answer;
     if (auto* status = std::get_if<Status>(&reply)) co_return std::unexpected(why_none(std::move(*status)));
-    if (auto* document = std::get_if<StateDocument>(&reply)) co_return std::move(document->desktop);
+    if (auto* document = std::get_if<ReadyState>(&reply)) co_return std::move(document->desktop);
     co_return std::move(std::get<DesktopSnapshot>(reply));
 }
 

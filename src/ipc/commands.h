@@ -3,6 +3,7 @@
 #include "async/stream.h"
 #include "async/task.h"
 #include "base/bytes.h"
+#include "ipc/desktop_snapshot.h"
 #include "ipc/request.h"
 
 #include <memory>
@@ -32,9 +33,9 @@ public:
     // All but those that the server answers itself or that have a function of their own below.
     virtual async::Task<CommandResult<void>> execute(Request request) = 0;
 
-    // Takes a DesktopCommand in JSON. Gives the part "desktop" of the state document once it shows what the
+    // Takes a DesktopCommand in JSON. Gives the desktop's part of the state document once it shows what the
     // command has changed.
-    virtual async::Task<CommandResult<json::Value>> desktop_command(json::Value command) = 0;
+    virtual async::Task<CommandResult<DesktopSnapshot>> desktop_command(json::Value command) = 0;
 
     virtual async::Task<std::optional<Bytes>> viewer_picture([[maybe_unused]] std::string viewer) {
         co_return std::nullopt;

@@ -1,8 +1,8 @@
 #include "base/json_testing.h"
 #include "ipc/desktop_command.h"
 #include "ipc/desktop_snapshot.h"
-#include "ipc/fleet_status.h"
 #include "ipc/request.h"
+#include "ipc/state_document.h"
 
 #include <gtest/gtest.h>
 
@@ -123,10 +123,18 @@ TEST(Request, IsReadFromOneLine) {
     }
 }
 
-TEST(FleetStatus, TellsNothingButTheStatus) {
-    EXPECT_EQ(json::write_text(fleet_status("loading")).value(),
-              R"({"schemaVersion":1,"status":"loading","devices":[],"batteries":[],)"
-              R"("summary":{"lowestLevel":null,"charging":false,"offlineCount":0}})");
+TEST(PendingQuestion, TellsWhenItExpires) {
+    const std::string text = R"({"id":18446744073709551615,"peer":")" + kDevice +
+                             R"(","peerName":"Masa","feature":"terminal","subject":"Terminal aç",)"
+                             R"("expiresAt":"2026-01-02T03:04:05Z"})";
+    json::text<PendingQuestion>(text, text);
+}
+
+TEST(StateDocument, TellsNothingOfAFleetThatIsNotReady) {
+    EXPECT_EQ(
+        json::write_text(StateDocument()).value(),
+        R"({"schemaVersion":1,"status":"loading","devices":[],"batteries":[],)"
+        R"("summary":{"lowestLevel":null,"charging":false,"offlineCount":0},"edition":"full","features":{}})");
 }
 
 }  // namespace

@@ -10,5 +10,7 @@ constinit const json::Record ActionReply::json_table{
         json::field<&ActionReply::ok>("ok"),
         json::field<&ActionReply::error>("error", json::omit_absent),
     }};
+constinit const json::Record CommandDone::json_table{"CommandDone",
+                                                     {json::field<&CommandDone::snapshot>("snapshot")}};
 
 }  // namespace pelisto::ipc

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/names.h"
+#include "ipc/desktop_snapshot.h"
 
 #include <optional>
 #include <string>
@@ -12,6 +13,13 @@ namespace pelisto::ipc {
 struct ActionReply {
     bool ok = true;
     std::optional<std::string> error;
+
+    static const json::Record json_table;
+};
+
+// The answer to a DesktopCommand that was carried out.
+struct CommandDone {
+    DesktopSnapshot snapshot;
 
     static const json::Record json_table;
 };

@@ -28,30 +28,38 @@ constexpr std::size_t kEmptyPictureBytes = 16;
 // The state document as a line, made once for all clients that want it.
 class StateLine {
 public:
-    explicit StateLine(const async::WatchReader<json::Value>& state) : state_(state) {}
+    explicit StateLine(const async::WatchReader<StateDocument>& state) : state_(state) {}
 
     std::shared_ptr<const std::string> get() {
         if (!line_ || state_.has_changed()) line_ = std::make_shared<const std::string>(make());
         return line_;
     }
-    async::WatchReader<json::Value> changes() const { return state_; }
+    async::WatchReader<StateDocument> changes() const { return state_; }
 
 private:
     std::string make();
 
-    async::WatchReader<json::Value> state_;
+    async::WatchReader<StateDocument> state_;
     std::shared_ptr<const std::string> line_;
 };
 
-std::string line_of(const ActionReply& reply) {
+std::string reply_line(const ActionReply& reply) {
     return *json::write_text(reply) + "\n";  // a reply has no rules to break
 }
 std::string refusal(std::string_view why) {
-    return line_of({.ok = false, .error = std::string(why)});
+    return reply_line({.ok = false, .error = std::string(why)});
 }
 
-std::string line_of(const json::Value& document) {
-    std::string line = *json::write_text(document) + "\n";
+// With the keys of all objects in order.
+template <class T>
+std::string line_of(const T& record) {
+    const auto document = json::write_tree(record);
+    if (!document) {
+        log::error(kTarget, "Desktop IPC answer breaks a rule",
+                   {{"error", document.error().text()}, {"path", document.error().path}});
+        return refusal(document.error().text());
+    }
+    std::string line = *json::write_text(*document) + "\n";
     if (line.size() <= kLineLimit) return line;
     log::warn(kTarget, "Desktop IPC answer is too long", {{"bytes", line.size()}});
     return refusal(kTooLong);
@@ -80,7 +88,7 @@ Task<CommandResult<Request>> receive_request(LineStream& client) {
 }
 
 Task<> publish(LineStream& client, StateLine& state) {
-    async::WatchReader<json::Value> changes = state.changes();
+    async::WatchReader<StateDocument> changes = state.changes();
     Task<> client_ended = client.ended();
     std::shared_ptr<const std::string> sent;
     for (;;) {
@@ -102,9 +110,7 @@ Task<std::string> run_desktop_command(Commands& commands, json::Value command) {
     auto answer = co_await async::with_timeout(limit, commands.desktop_command(std::move(command)));
     if (!answer) co_return refusal(kTimedOut);
     if (!*answer) co_return refusal(answer->error());
-    json::Value reply;
-    reply["snapshot"] = std::move(**answer);
-    co_return line_of(reply);
+    co_return line_of(CommandDone(std::move(**answer)));
 }
 
 Task<std::string> execute(Commands& commands, Request request) {
@@ -113,7 +119,7 @@ Task<std::string> execute(Commands& commands, Request request) {
                                                      commands.execute(std::move(request)));
     if (!answer) co_return refusal(kTimedOut);
     if (!*answer) co_return refusal(answer->error());
-    co_return line_of(ActionReply());
+    co_return reply_line(ActionReply());
 }
 
 Task<> relay_ssh(LineStream& client, Commands& commands, model::DeviceId peer) {
@@ -123,7 +129,7 @@ Task<> relay_ssh(LineStream& client, Commands& commands, model::DeviceId peer) {
         co_return;
     }
     const std::unique_ptr<SshStream> ssh = std::move(**answer);
-    const bool taken = co_await send(client, line_of(ActionReply()));
+    const bool taken = co_await send(client, reply_line(ActionReply()));
     if (taken) co_await ssh->relay(client.take_stream(), client.take_received());
 }
 
@@ -165,7 +171,7 @@ Task<> serve_client(async::Stream stream, std::shared_ptr<Commands> commands, St
 
 async::Task<platform::SystemResult<void>> serve(std::filesystem::path socket,
                                                 std::shared_ptr<Commands> commands,
-                                                async::WatchReader<json::Value> state,
+                                                async::WatchReader<StateDocument> state,
                                                 async::CancelToken cancelled) {
     auto listener = platform::LocalListener::open(socket);
     if (!listener) co_return failure(listener);

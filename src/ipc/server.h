@@ -4,6 +4,7 @@
 #include "async/task.h"
 #include "async/watch.h"
 #include "ipc/commands.h"
+#include "ipc/state_document.h"
 #include "platform/system_error.h"
 
 #include <filesystem>
@@ -17,7 +18,7 @@ namespace pelisto::ipc {
 // takes anything for 3 seconds is dropped.
 async::Task<platform::SystemResult<void>> serve(std::filesystem::path socket,
                                                 std::shared_ptr<Commands> commands,
-                                                async::WatchReader<json::Value> state,
+                                                async::WatchReader<StateDocument> state,
                                                 async::CancelToken cancelled);
 
 }  // namespace pelisto::ipc

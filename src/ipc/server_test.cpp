@@ -41,16 +41,24 @@ struct Answers final : Commands {
         if (std::holds_alternative<request::ToggleSyncManager>(request)) co_await async::sleep(1h);
         co_return std::unexpected("Olmaz.");
     }
-    Task<CommandResult<json::Value>> desktop_command(json::Value command) override {
+    Task<CommandResult<DesktopSnapshot>> desktop_command(json::Value command) override {
         if (command.find("kind")) co_await async::sleep(1h);
         if (command.is_null()) co_return std::unexpected("Geçersiz");
-        co_return command;
+        co_return DesktopSnapshot();
     }
     Task<CommandResult<std::unique_ptr<SshStream>>> open_ssh(model::DeviceId peer) override {
         if (peer == model::DeviceId()) co_return std::make_unique<Echo>();
         co_return std::unexpected("No active account");
     }
 };
+
+StateDocument saying(std::string message) {
+    return {.message = std::move(message)};
+}
+
+std::string text(const auto& record) {
+    return json::write_text(json::write_tree(record).value()).value();
+}
 
 struct Channel {
     LineStream connect() const { return LineStream(platform::connect_to_local_socket(socket).value()); }
@@ -71,7 +79,7 @@ struct Channel {
 
     TestFolder folder;
     std::filesystem::path socket = folder / "pelisto.sock";
-    async::Watch<json::Value> state{json::Value("boş")};
+    async::Watch<StateDocument> state{saying("boş")};
     async::CancelToken cancelled;
     async::Running<platform::SystemResult<void>> server =
         async::start(serve(socket, std::make_shared<Answers>(), state.subscribe(), cancelled));
@@ -89,12 +97,13 @@ TEST(Server, AnswersEachRequestOnce) {
     const std::string late = refused("Yerel servis zamanında yanıt vermedi.");
     const std::string peer(31, '0');
     const std::vector<Case> cases{
-        {"{\"op\":\"snapshot\"}\n", "\"boş\"\n"},
+        {"{\"op\":\"snapshot\"}\n", text(saying("boş")) + "\n"},
         {"{\"op\":\"show\"}\n{\"op\":\"show\"}\n", "{\"ok\":true}\n"},
         {"{\"op\":\"device_action\"}\n", refused("missing field `device`")},
         {"{\"op\":\"viewer_release\",\"id\":\"\"}\n", refused("Olmaz.")},
         {"{\"op\":\"viewer_frame\",\"id\":\"\",\"after\":0}\n", std::string(16, '\0')},
-        {"{\"op\":\"desktop_command\",\"command\":[1]}\n", "{\"snapshot\":[1]}\n"},
+        {"{\"op\":\"desktop_command\",\"command\":[1]}\n",
+         "{\"snapshot\":" + text(DesktopSnapshot()) + "}\n"},
         {"{\"op\":\"desktop_command\",\"command\":null}\n", refused("Geçersiz")},
         {"{\"op\":\"ssh_proxy\",\"peer\":\"" + peer + "0\"}\nSSH-2.0\nbye\n",
          "{\"ok\":true}\nSSH-2.0\nbye\n..."},
@@ -132,12 +141,12 @@ Task<> subscribe() {
     co_await client.write("{\"op\":\"subscribe\"}\n");
     const auto next = [&] { return async::with_timeout(1s, client.read_line()); };
 
-    EXPECT_EQ((co_await next()).value().value(), "\"boş\"");
-    channel.state.set("boş");
+    EXPECT_EQ((co_await next()).value().value(), text(saying("boş")));
+    channel.state.set(saying("boş"));
     EXPECT_FALSE(co_await next());
-    channel.state.set(1);
-    channel.state.set(2);
-    EXPECT_EQ((co_await next()).value().value(), "2");
+    channel.state.set(saying("1"));
+    channel.state.set(saying("2"));
+    EXPECT_EQ((co_await next()).value().value(), text(saying("2")));
     EXPECT_GT(channel.state.readers(), readers);
     {
         const LineStream left = std::move(client);
@@ -153,7 +162,7 @@ TEST(Server, TellsSubscribersWhatChanges) {
 Task<> be_stuck() {
     Channel channel;
     co_await async::yield();
-    channel.state.set(std::string(1'000'000, 'x'));
+    channel.state.set(saying(std::string(1'000'000, 'x')));
     std::vector<LineStream> stuck;
     for (int i = 0; i < 32; ++i) {
         stuck.push_back(channel.connect());
@@ -165,9 +174,10 @@ Task<> be_stuck() {
     EXPECT_EQ(MonoClock::now() - start, 3s);
 
     // The last text that fits, and the first that does not.
-    channel.state.set(std::string((1 << 20) - 3, 'x'));
+    const std::size_t around = text(saying("")).size() + 1;  // the message and its line feed
+    channel.state.set(saying(std::string((1 << 20) - around, 'x')));
     EXPECT_EQ((co_await channel.ask("{\"op\":\"snapshot\"}\n")).size(), 1 << 20);
-    channel.state.set(std::string((1 << 20) - 2, 'x'));
+    channel.state.set(saying(std::string((1 << 20) - around + 1, 'x')));
     EXPECT_EQ(co_await channel.ask("{\"op\":\"snapshot\"}\n"),
               "{\"ok\":false,\"error\":\"snapshot exceeds frame limit\"}\n");
 }

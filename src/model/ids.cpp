@@ -1,12 +1,10 @@
 #include "model/ids.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 namespace pelisto::model {
-
-bool lower_hex(std::string_view text, std::size_t length) {
-    return text.size() == length && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
-}
 
 Result<DeviceId, ValidationError> DeviceId::parse(std::string_view text) {
     if (!lower_hex(text, 32)) return std::unexpected(ValidationError("DeviceId"));

@@ -33,7 +33,4 @@ inline Validated validate_percent(std::uint32_t value, ValidationError error) {
     return {};
 }
 
-// Whether a text is that many bytes long and has only the digits 0-9 and a-f.
-bool lower_hex(std::string_view text, std::size_t length);
-
 }  // namespace pelisto::model

@@ -49,7 +49,7 @@ Result<std::string, std::string> configuration(const model::DeviceRecord& device
 
 Result<model::DeviceId, std::string> installation_device_id(const std::optional<std::string>& hardware_uuid,
                                                             const RandomSource& random) {
-    const auto identifier = with_text(random_identifier(random));
+    const auto identifier = with_text(request_id(random));
     if (!identifier) return std::unexpected(identifier.error());
     if (!hardware_uuid) return with_text(model::DeviceId::parse(*identifier));
     return with_text(model::identity::device("desktop:" + *hardware_uuid + ':' + *identifier));

@@ -88,8 +88,7 @@ public:
         }
     }
 
-    // The state document once it has that status, from whichever daemon answers. The first one that a daemon
-    // sends, before it has looked at anything, has no features and does not count.
+    // The state document once it has that status, from whichever daemon answers.
     Task<json::Value> state(std::string status) {
         async::Stream new_files(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
         ::inotify_add_watch(new_files.descriptor(), (folder_ / "run").c_str(), IN_CREATE);
@@ -106,7 +105,7 @@ public:
                 const auto line = co_await lines.read_line();
                 if (!line) break;
                 auto document = json::read_text<json::Value>(*line).value();
-                if (document.find("features") && text(document, "status") == status) co_return document;
+                if (text(document, "status") == status) co_return document;
             }
         }
     }
@@ -176,12 +175,12 @@ Task<> from_the_first_start_on() {
     EXPECT_EQ(co_await desk.run({"sign-in"}), "= 0");
     const auto page = co_await browser.read_line();
     co_await small_cloud::click(cloud, page.value());
-    co_await desk.state("loading");
+    co_await desk.state("ready");
 
     desk.signal_daemon(SIGTERM);
     EXPECT_EQ(co_await daemon.process.ended(), 0);
     daemon = desk.start({"start", desk.data});
-    co_await desk.state("loading");
+    co_await desk.state("ready");
     EXPECT_THAT(cloud.take_names(), ::testing::Contains("POST token")) << "with what the keyring has";
     const std::string action = co_await desk.run({"device-action", std::string(32, 'a'), "ring"});
     EXPECT_THAT(action, ::testing::EndsWith("\n= 1"));
@@ -191,7 +190,7 @@ Task<> from_the_first_start_on() {
     co_await second.line_with("Desktop IPC unavailable");
     desk.signal_daemon(SIGKILL);
     EXPECT_EQ(co_await daemon.process.ended(), 128 + SIGKILL);
-    co_await desk.state("loading");
+    co_await desk.state("ready");
     desk.signal_daemon(SIGINT);
     EXPECT_EQ(co_await second.process.ended(), 0);
     EXPECT_TRUE(std::filesystem::is_empty(desk.folder() / "run"));

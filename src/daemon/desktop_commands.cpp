@@ -1,0 +1,419 @@
+#include "base/log.h"
+#include "cloud/repository_reads.h"
+#include "cloud/repository_writes.h"
+#include "cloud/typed_value.h"
+#include "daemon/consent.h"
+#include "daemon/controller.h"
+#include "daemon/offline_account.h"
+#include "daemon/sign_in.h"
+#include "ipc/desktop_command.h"
+#include "model/device.h"
+#include "platform/browser.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <utility>
+#include <variant>
+
+// What the desktop application has the daemon do for a person. Each command ends when the state document
+// shows what it has changed; it has no time limit of its own, that is the channel's.
+namespace pelisto::daemon {
+
+using async::Task;
+using engine::AccountContext;
+using ipc::ActionScope;
+using ipc::DesktopSnapshot;
+using ipc::FeatureScreen;
+using model::DeviceId;
+using model::DeviceRecord;
+using ui_core::Preferences;
+
+namespace effect = ui_core::effect;
+
+using Answer = ipc::CommandResult<DesktopSnapshot>;
+
+namespace {
+
+constexpr std::string_view kTarget = "pelisto_desktop_platform::daemon::ui_command";
+
+constexpr const char* kNotInstalled = "Bu masaüstü işlemi bu kurulumda kullanılamıyor.";
+constexpr const char* kNoSession = "Etkin masaüstü oturumu yok.";
+constexpr const char* kNoFleet = "Filo kullanılamıyor.";
+
+constexpr Duration kRefreshLimit = std::chrono::seconds(12);
+constexpr Duration kBrowserLimit =
+    std::chrono::seconds(5);  // by then a browser that can't be opened has said so
+
+template <class Record, class Id>
+const Record* find(const std::vector<Record>& records, const Id& id) {
+    const auto found = std::ranges::find(records, id, &Record::id);
+    return found == records.end() ? nullptr : &*found;
+}
+
+bool is_member(const std::vector<DeviceRecord>& devices, const DeviceId& id) {
+    const DeviceRecord* device = find(devices, id);
+    return device && !device->fields.revoked;
+}
+
+bool offers(const std::optional<FeatureScreen>& screen, std::string_view action) {
+    return screen && std::ranges::any_of(screen->sections, [&](const ipc::FeatureSection& section) {
+               return std::ranges::any_of(section.actions,
+                                          [&](const ipc::FeatureAction& each) { return each.id == action; });
+           });
+}
+
+// The person has typed the word that confirms what can't be taken back.
+Result<void, std::string> confirm(const std::map<std::string, std::string>& fields) {
+    if (fields == std::map<std::string, std::string>{{"confirm", "EVET"}}) return {};
+    return std::unexpected("İşlem için EVET onayı gerekli.");
+}
+
+DeviceId device_of(const model::ArrangementOp& op) {
+    return std::visit([](const auto& each) { return each.device; }, op);
+}
+
+}  // namespace
+
+Task<Answer> Controller::desktop_command(json::Value command) {
+    auto known = json::read_tree<ipc::DesktopCommand>(command);
+    if (!known) co_return std::unexpected("Geçersiz masaüstü komutu.");
+    if (!parts_.document.get().desktop) co_return std::unexpected(kNoSession);
+    co_return co_await std::visit([this](auto&& each) { return apply(std::move(each)); }, *std::move(known));
+}
+
+Task<Answer> Controller::wait_for(Shows shows) const {
+    async::WatchReader<ipc::StateDocument> document = parts_.document;
+    for (;;) {
+        const std::optional<DesktopSnapshot>& desktop = document.get_and_mark().desktop;
+        if (!desktop) co_return std::unexpected("Etkin masaüstü oturumu kapandı.");
+        if (shows(*desktop)) co_return *desktop;
+        const bool changed = co_await document.changed();
+        if (!changed) co_return std::unexpected("Masaüstü servisi durdu.");
+    }
+}
+
+Answer Controller::current() const {
+    const std::optional<DesktopSnapshot>& desktop = parts_.document.get().desktop;
+    if (!desktop) return std::unexpected("Etkin masaüstü oturumu kapandı.");
+    return *desktop;
+}
+
+// ---- Preferences, actions and answers ----
+
+Task<Answer> Controller::apply(ipc::desktop_command::Apply command) {
+    if (command.preferences) return apply(*std::move(command.preferences), std::move(command.effect));
+    if (!command.effect) return apply(std::monostate());
+    return std::visit([this](auto&& each) { return apply(std::move(each)); }, *std::move(command.effect));
+}
+
+template <class Other>
+Task<Answer> Controller::apply(Other) {
+    co_return std::unexpected(kNotInstalled);
+}
+
+Task<Answer> Controller::apply(ipc::desktop_command::Setup) {
+    co_return std::unexpected(kNotInstalled);
+}
+
+Task<Answer> Controller::apply(ipc::PreferenceChange change, std::optional<ipc::DesktopEffect> effect) {
+    const auto lock = co_await account_lock_.lock();
+    auto now = situation();
+    if (!now) co_return failure(now);
+    const auto next = [&](const Preferences& preferences) -> Result<Preferences, std::string> {
+        if (preferences != change.previous) {
+            return std::unexpected("Tercihler değişti. Güncel durumla yeniden deneyin.");
+        }
+        Preferences candidate = preferences;
+        if (!effect) {
+            candidate.modules = change.next.modules;
+            ui_core::constrain(parts_.profile, candidate);
+        } else if (const auto* capability = std::get_if<effect::CapabilityPreferenceChanged>(&*effect)) {
+            auto changed = with_capability(*now, preferences,
+                                           {capability->node, capability->capability, capability->enabled});
+            if (!changed) return changed;
+            candidate = *std::move(changed);
+        } else {
+            return std::unexpected("Bu eylem ve tercih işlemleri ayrı yapılır.");
+        }
+        if (candidate != change.next) return std::unexpected("İstenen tercih değişikliği geçersiz.");
+        return candidate;
+    };
+    auto changed = co_await parts_.settings->change_preferences(next);
+    if (!changed) co_return failure(changed);
+    co_return co_await wait_for(
+        [&](const DesktopSnapshot& desktop) { return desktop.preferences == change.next; });
+}
+
+Task<Answer> Controller::apply(effect::Activate effect) {
+    auto started = co_await answer(ipc::request::DeviceAction(effect.device, effect.action));
+    if (!started) co_return failure(started);
+    co_return current();
+}
+
+Task<Answer> Controller::apply(effect::AnswerConsent effect) {
+    std::string_view digits = effect.id;
+    if (digits.starts_with('+')) digits.remove_prefix(1);
+    std::uint64_t id = 0;
+    const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), id);
+    if (digits.empty() || read.ec != std::errc() || read.ptr != digits.data() + digits.size()) {
+        co_return std::unexpected("Onay kimliği geçersiz.");
+    }
+    auto answered = co_await answer(ipc::request::AnswerConsent(id, effect.allow, effect.remember));
+    if (!answered) co_return failure(answered);
+    co_return co_await wait_for(
+        [&](const DesktopSnapshot& desktop) { return !desktop.consent_deadlines.contains(effect.id); });
+}
+
+// ---- The map and the fleet ----
+
+Task<Answer> Controller::apply(effect::ChangeArrangement effect) {
+    const std::optional<AccountContext>& account = parts_.account.get();
+    if (!account) co_return std::unexpected(kNoSession);
+    const std::optional<AccountMap>& map = parts_.arrangement.get();
+    if (!map || !map->belongs_to(*account)) co_return std::unexpected("Yerleşim henüz yüklenmedi.");
+    const std::vector<DeviceRecord>& devices = account->devices.get();
+    const bool placeable = std::ranges::all_of(effect.ops, [&](const model::ArrangementOp& op) {
+        const DeviceRecord* device = find(devices, device_of(op));
+        return device && !device->fields.revoked && device->fields.form_factor != model::FormFactor::Watch;
+    });
+    if (!placeable) co_return std::unexpected("Cihaz haritaya yerleştirilemiyor.");
+
+    const std::shared_ptr<cloud::ArrangementStore> store = map->store;
+    const auto arrangement = co_await store->edit(std::move(effect.ops));
+    if (!arrangement) co_return std::unexpected(arrangement.error().text());
+    co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
+        return desktop.fleet.arrangement.tiles == arrangement->tiles;
+    });
+}
+
+Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit, Shows shows) {
+    const auto lock = co_await editing_fleet_.lock();
+    if (!parts_.fleet) co_return std::unexpected(kNoFleet);
+    if (!parts_.account.get()) co_return std::unexpected(kNoSession);
+    const std::string account = parts_.account.get()->account;
+    const auto edited = co_await parts_.fleet->edit(std::move(edit));
+    if (!edited) co_return std::unexpected(edited.error().text());
+    co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
+        const std::optional<AccountContext>& now = parts_.account.get();
+        return now && now->account == account && shows(desktop);
+    });
+}
+
+Task<Answer> Controller::apply(effect::RenameDevice effect) {
+    const auto name = DeviceRecord::custom_name(effect.name);
+    if (!name) co_return std::unexpected(std::string(name.error().text()));
+    co_return co_await edit_fleet(
+        fleet::fleet_edit::RenameDevice(effect.device, *name), [&](const DesktopSnapshot& desktop) {
+            const DeviceRecord* device = find(desktop.fleet.devices, effect.device);
+            return device && !device->fields.revoked && device->fields.custom_name == *name;
+        });
+}
+
+// Waits for the name as it is stored, without the white space around what was typed.
+Task<Answer> Controller::apply(effect::RenameAccessory effect) {
+    const auto name = DeviceRecord::custom_name(effect.name);
+    if (!name) co_return std::unexpected(std::string(name.error().text()));
+    co_return co_await edit_fleet(
+        fleet::fleet_edit::RenameAccessory(effect.source, *name), [&](const DesktopSnapshot& desktop) {
+            const model::BatterySource* source = find(desktop.fleet.batteries, effect.source);
+            return source && source->fields.custom_name == *name;
+        });
+}
+
+Task<Answer> Controller::apply(effect::RevokeDevice effect) {
+    const std::optional<AccountContext>& account = parts_.account.get();
+    const bool is_local = account && account->local.id == effect.device;
+    const Answer before = current();
+    Answer answer = co_await edit_fleet(
+        fleet::fleet_edit::RevokeDevice(effect.device),
+        [&](const DesktopSnapshot& desktop) { return !is_member(desktop.fleet.devices, effect.device); });
+    parts_.consent->withdraw_peer(effect.device);
+    // With this device goes the account, and with that what could be shown.
+    if (is_local && !answer && !parts_.document.get().desktop) co_return before;
+    co_return answer;
+}
+
+Task<Answer> Controller::apply(effect::DeleteAccessory effect) {
+    if (effect.source.is_self()) {
+        co_return std::unexpected("Invalid input: SELF sources cannot be removed as accessories");
+    }
+    co_return co_await edit_fleet(
+        fleet::fleet_edit::DeleteAccessory(effect.source),
+        [&](const DesktopSnapshot& desktop) { return !find(desktop.fleet.batteries, effect.source); });
+}
+
+Task<Answer> Controller::apply(ipc::desktop_command::BatteryHistory command) {
+    if (!parts_.account.get()) co_return std::unexpected(kNoSession);
+    const AccountContext account = *parts_.account.get();
+    const Answer before = current();
+    if (!before) co_return before;
+    if (!find(before->fleet.batteries, command.source)) {
+        co_return std::unexpected("Pil kaydı artık kullanılamıyor.");
+    }
+    auto samples = co_await cloud::read_battery_history(account.repository, command.source,
+                                                        async::utc_now() - std::chrono::days(1));
+    if (!samples) co_return std::unexpected(samples.error().text());
+
+    Answer answer = current();
+    if (!answer) co_return answer;
+    const std::optional<AccountContext>& now = parts_.account.get();
+    if (!now || now->account != account.account) co_return std::unexpected(kNoSession);
+    answer->host.battery_history.insert_or_assign(command.source,
+                                                  ui_core::battery_history::Ready(*std::move(samples)));
+    co_return answer;
+}
+
+// ---- Actions of the screens that the daemon describes ----
+
+struct Controller::ScreenAction {
+    enum Place : std::uint8_t { Diagnostics = 1, Privacy = 2, Settings = 4 };
+
+    std::string_view id;  // ends with a colon where an argument follows
+    int places;
+    bool is_final;  // needs the typed word
+    Task<Answer> (Controller::*run)(std::string argument);
+
+    bool stands_on(const ActionScope& scope) const {
+        return (std::holds_alternative<ipc::action_scope::Diagnostics>(scope) && (places & Diagnostics)) ||
+               (std::holds_alternative<ipc::action_scope::Privacy>(scope) && (places & Privacy)) ||
+               (std::holds_alternative<ipc::action_scope::Settings>(scope) && (places & Settings));
+    }
+    bool matches(std::string_view action) const {
+        return id.ends_with(':') ? action.starts_with(id) : action == id;
+    }
+};
+
+Task<Answer> Controller::apply(ipc::desktop_command::Feature command) {
+    using Is = ScreenAction;
+    static constexpr ScreenAction kActions[] = {
+        {"refresh", Is::Diagnostics, false, &Controller::refresh_fleet},
+        {"revoke-peer:", Is::Privacy | Is::Settings, true, &Controller::revoke_peer},
+        {"clear-offline-account", Is::Privacy | Is::Settings, true, &Controller::clear_offline_account},
+        {"privacy-policy", Is::Settings, false, &Controller::open_privacy_policy},
+        {"settings-sync:", Is::Settings, false, &Controller::switch_settings_sync},
+        {"battery-alerts:", Is::Settings, false, &Controller::switch_alerts},
+        {"sign-out", Is::Settings, true, &Controller::sign_out},
+        {"delete-account", Is::Settings, true, &Controller::delete_account},
+    };
+    const auto* const action = std::ranges::find_if(kActions, [&](const ScreenAction& each) {
+        return each.stands_on(command.scope) && each.matches(command.action);
+    });
+    if (action == std::end(kActions)) co_return std::unexpected(kNotInstalled);
+    if (action->is_final) {
+        auto confirmed = confirm(command.fields);
+        if (!confirmed) co_return failure(confirmed);
+    } else if (!command.fields.empty()) {
+        co_return std::unexpected(kNotInstalled);
+    }
+    co_return co_await (this->*action->run)(command.action.substr(action->id.size()));
+}
+
+Task<Answer> Controller::refresh_fleet(std::string) {
+    if (!parts_.fleet) co_return std::unexpected(kNoFleet);
+    const auto done = co_await parts_.fleet->sync_now(kRefreshLimit);
+    if (!done) co_return std::unexpected(done.error().text());
+    co_return current();
+}
+
+// Closes the account to another device, whose records stay.
+Task<Answer> Controller::revoke_peer(std::string device) {
+    const auto id = DeviceId::parse(device);
+    if (!id) co_return std::unexpected(std::string(id.error().text()));
+    if (!parts_.account.get()) co_return std::unexpected(kNoSession);
+    AccountContext account = *parts_.account.get();
+    if (*id == account.local.id || !is_member(account.devices.get(), *id)) {
+        co_return std::unexpected("Cihaz erişimi artık iptal edilemiyor.");
+    }
+    const auto revoked = co_await cloud::patch(account.repository, "devices", device, "revoked",
+                                               cloud::documents::boolean(true));
+    if (!revoked) co_return std::unexpected(revoked.error().text());
+    while (is_member(account.devices.get_and_mark(), *id)) {
+        const bool changed = co_await account.devices.changed();
+        if (!changed) co_return std::unexpected("Hesap değişti.");
+    }
+    parts_.consent->withdraw_peer(*id);
+    co_return co_await wait_for(
+        [&](const DesktopSnapshot& desktop) { return !is_member(desktop.fleet.devices, *id); });
+}
+
+Task<Answer> Controller::open_privacy_policy(std::string) {
+    if (!parts_.privacy_policy) {
+        co_return std::unexpected("Yayımlanmış gizlilik bağlantısı yapılandırılmadı.");
+    }
+    const auto opened =
+        co_await async::with_timeout(kBrowserLimit, platform::open_in_browser(*parts_.privacy_policy));
+    if (opened && !*opened) co_return std::unexpected("Gizlilik bağlantısı açılamadı.");
+    co_return current();
+}
+
+Task<Answer> Controller::switch_settings_sync(std::string value) {
+    const bool enabled = value == "true";
+    if (!enabled && value != "false") co_return std::unexpected(kNotInstalled);
+    if (!parts_.account.get()) co_return std::unexpected(kNoSession);
+    auto changed = co_await set_capability(
+        {parts_.account.get()->local.id, model::KnownCapability("settings.sync.v1"), enabled});
+    if (!changed) co_return failure(changed);
+    co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
+        return offers(desktop.settings, enabled ? "settings-sync:false" : "settings-sync:true");
+    });
+}
+
+Task<Answer> Controller::switch_alerts(std::string value) {
+    const bool shown = value == "true";
+    if (!shown && value != "false") co_return std::unexpected(kNotInstalled);
+    auto saved = co_await parts_.settings->show_alerts(shown);
+    if (!saved) co_return failure(saved);
+    co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
+        return offers(desktop.settings, shown ? "battery-alerts:false" : "battery-alerts:true");
+    });
+}
+
+// ---- The account. With it goes what could be shown, so these give what was there before ----
+
+Task<Answer> Controller::sign_out(std::string) {
+    if (!parts_.sign_in) co_return std::unexpected("Google istemcisi bu kurulumda yapılandırılmadı.");
+    const Answer before = current();
+    auto done = co_await parts_.sign_in->sign_out();
+    if (!done) co_return failure(done);
+    co_return before;
+}
+
+Task<Answer> Controller::delete_account(std::string) {
+    const auto lock = co_await account_lock_.lock();
+    if (!parts_.account.get()) co_return std::unexpected(kNoSession);
+    const AccountContext account = *parts_.account.get();
+    const auto& user = parts_.user.get();
+    if (!user || user->user_id != account.account) {
+        co_return std::unexpected("Hesabı silmek için çevrimiçi oturum açın.");
+    }
+    const Answer before = current();
+    const auto deleted = co_await account.repository.firestore().session().delete_account(account.account);
+    if (!deleted) {
+        if (deleted.error() == cloud::CloudFailure::RecentSignInRequired) {
+            co_return std::unexpected("Hesabı silmek için oturumu kapatıp yeniden açın.");
+        }
+        co_return std::unexpected(deleted.error().text());
+    }
+    const auto forgotten = co_await parts_.offline->forget();
+    if (!forgotten) {
+        log::warn(kTarget, "Could not clear the local account binding after deletion",
+                  {{"error", forgotten.error().text()}});
+    }
+    if (!deleted->stored_sign_in_cleared) {
+        log::warn(kTarget, "Could not clear the stored sign-in after account deletion");
+    }
+    co_return before;
+}
+
+Task<Answer> Controller::clear_offline_account(std::string) {
+    if (!parts_.offline) co_return std::unexpected(kNoSession);
+    const Answer before = current();
+    const auto forgotten = co_await parts_.offline->forget();
+    if (!forgotten) co_return std::unexpected(forgotten.error().text());
+    if (!parts_.user.get()) co_return before;
+    co_return co_await wait_for(
+        [](const DesktopSnapshot& desktop) { return !offers(desktop.settings, "clear-offline-account"); });
+}
+
+}  // namespace pelisto::daemon

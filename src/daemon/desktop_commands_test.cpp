@@ -1,0 +1,189 @@
+#include "base/json.h"
+#include "base/testing.h"
+#include "cloud/repository_reads.h"
+#include "cloud/repository_writes.h"
+#include "daemon/testing.h"
+#include "ipc/client.h"
+#include "model/ids_testing.h"
+
+#include <chrono>
+
+#include <gmock/gmock.h>
+
+namespace pelisto::daemon {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using ipc::DesktopSnapshot;
+using model::device_id;
+using testing::DaemonRun;
+
+namespace command = ipc::desktop_command;
+namespace effect = ui_core::effect;
+namespace scope = ipc::action_scope;
+
+// Ada's desk, with her phone and its earbuds, as the desktop application sees them.
+struct Desk {
+    Task<> start() {
+        co_await device.cloud.sign_in();
+        const auto phone =
+            cloud::FirestoreFleetRepository::create(device.cloud.session, device_id(2), "ada").value();
+        co_await cloud::upsert_device(
+            phone, {device_id(2), {.name = "Telefon", .app_version = "1", .last_seen_at = async::utc_now()}});
+        co_await cloud::publish_battery(phone, {model::accessory_id(7),
+                                                {.reporter = device_id(2),
+                                                 .kind = model::SourceKind::Accessory,
+                                                 .accessory_type = model::AccessoryType::Earbuds,
+                                                 .name = "Kulaklık",
+                                                 .components = {{.level_percent = 60}},
+                                                 .observed_at = async::utc_now()}});
+        run.emplace(device, testing::session_of(device));
+        co_await async::sleep(3s);
+    }
+    // Nothing for a success, else what the person reads. Keeps what is shown then.
+    Task<std::string> ask(ipc::DesktopCommand wanted) {
+        auto answer = co_await ipc::execute(device.folder / "pelisto.sock", std::move(wanted));
+        if (!answer) co_return answer.error().text();
+        shown = *std::move(answer);
+        co_return "";
+    }
+    Task<std::string> change(ipc::DesktopEffect wanted) {
+        return ask(command::Apply{.effect = std::move(wanted)});
+    }
+    Task<std::string> press(ipc::ActionScope on, std::string action,
+                            std::map<std::string, std::string> fields = {}) {
+        return ask(command::Feature(std::move(on), std::move(action), std::move(fields)));
+    }
+
+    pelisto::testing::LogCapture log;
+    testing::Device device;
+    std::optional<DaemonRun> run;
+    DesktopSnapshot shown;
+};
+
+void play(Task<> (*test)(Desk&)) {
+    async::Loop loop(async::Loop::Time::Virtual);
+    Desk desk;
+    loop.run([](Task<> (*its_test)(Desk&), Desk& its_desk) -> Task<> {
+        co_await its_desk.start();
+        co_await its_test(its_desk);
+    }(test, desk));
+}
+
+Task<> change_the_fleet(Desk& desk) {
+    EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), " Cep ")), "");
+    EXPECT_EQ(desk.shown.fleet.devices.at(1).display_name(), "Cep");
+    EXPECT_EQ(co_await desk.change(effect::RenameAccessory(model::accessory_id(7), "Kulak ")), "");
+    EXPECT_EQ(desk.shown.fleet.batteries.at(0).fields.custom_name, "Kulak");
+    EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), std::string(65, 'x'))),
+              "invalid customName");
+
+    const auto place = [](int device, int x) {
+        return model::ArrangementOp(model::Place(device_id(device), {x, 0}));
+    };
+    EXPECT_EQ(co_await desk.change(effect::ChangeArrangement({place(1, 0), place(2, 1)})), "");
+    EXPECT_EQ(desk.shown.fleet.arrangement.tiles.size(), 2);
+    EXPECT_EQ(co_await desk.change(effect::ChangeArrangement({place(3, 2)})),
+              "Cihaz haritaya yerleştirilemiyor.");
+    EXPECT_EQ(co_await desk.change(effect::ChangeArrangement({model::Unplace(device_id(2))})), "");
+    EXPECT_EQ(desk.shown.fleet.arrangement.tiles.size(), 1);
+
+    EXPECT_EQ(co_await desk.ask(command::BatteryHistory(model::accessory_id(7))), "");
+    EXPECT_EQ(desk.shown.host.battery_history.size(), 1);
+    EXPECT_EQ(co_await desk.ask(command::BatteryHistory(model::accessory_id(8))),
+              "Pil kaydı artık kullanılamıyor.");
+
+    EXPECT_EQ(co_await desk.change(effect::DeleteAccessory(model::accessory_id(7))), "");
+    EXPECT_TRUE(desk.shown.fleet.batteries.empty());
+    EXPECT_EQ(co_await desk.change(effect::DeleteAccessory(model::SourceId::for_device(device_id(2)))),
+              "Invalid input: SELF sources cannot be removed as accessories");
+    EXPECT_EQ(co_await desk.change(effect::RevokeDevice(device_id(2))), "");
+    EXPECT_EQ(desk.shown.fleet.devices.size(), 1);
+}
+TEST(DesktopCommands, ChangeTheFleetAndShowIt) {
+    play(change_the_fleet);
+}
+
+Task<> refuse(Desk& desk) {
+    const std::string missing = "Bu masaüstü işlemi bu kurulumda kullanılamıyor.";
+    const std::string unconfirmed = "İşlem için EVET onayı gerekli.";
+    EXPECT_EQ(co_await desk.ask(command::Setup(ipc::DesktopSetupStep::Pam)), missing);
+    EXPECT_EQ(co_await desk.ask(command::Apply()), missing);
+    EXPECT_EQ(co_await desk.change(effect::SetEdgeCrossing(true)), missing);
+    EXPECT_EQ(co_await desk.change(effect::AnswerConsent("-1", true, false)), "Onay kimliği geçersiz.");
+    EXPECT_EQ(co_await desk.press(scope::Privacy(), "refresh"), missing);
+    EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh", {{"a", "b"}}), missing);
+    EXPECT_EQ(co_await desk.press(scope::Settings(), "battery-alerts:maybe"), missing);
+    EXPECT_EQ(co_await desk.press(scope::Settings(), "privacy-policy"),
+              "Yayımlanmış gizlilik bağlantısı yapılandırılmadı.");
+    for (const char* word : {"evet", "EVET ", ""}) {
+        EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", word}}), unconfirmed);
+    }
+    EXPECT_EQ(
+        co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(1), {{"confirm", "EVET"}}),
+        "Cihaz erişimi artık iptal edilemiyor.");
+
+    ui_core::Preferences stale;
+    stale.modules.clear();
+    stale.setup_cursor = ui_core::SetupStep();
+    EXPECT_EQ(co_await desk.ask(command::Apply{.preferences = ipc::PreferenceChange(stale, {})}),
+              "Tercihler değişti. Güncel durumla yeniden deneyin.");
+    EXPECT_TRUE(co_await cloud::list_devices(
+        cloud::FirestoreFleetRepository::create(desk.device.cloud.session, device_id(2), "ada").value()));
+}
+TEST(DesktopCommands, SayWhyNothingWasDone) {
+    play(refuse);
+}
+
+Task<> use_screens(Desk& desk) {
+    EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"), "");
+    EXPECT_EQ(co_await desk.press(scope::Settings(), "battery-alerts:false"), "");
+    EXPECT_THAT(desk.device.folder.names(), ::testing::Contains("alerts.json"));
+
+    const ui_core::Preferences before = desk.shown.preferences;
+    ui_core::Preferences after = before;
+    after.toggles.off[device_id(1)].insert(model::kBatteryReport);
+    EXPECT_EQ(co_await desk.ask(command::Apply{.preferences = ipc::PreferenceChange(before, after)}),
+              "İstenen tercih değişikliği geçersiz.");
+
+    EXPECT_EQ(
+        co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}}), "");
+    EXPECT_EQ(desk.shown.fleet.devices.size(), 1);
+
+    EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", "EVET"}}), "");
+    EXPECT_EQ(desk.shown.fleet.devices.size(), 1) << "what was there before";
+    EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"signed_out\"");
+    EXPECT_THAT(desk.device.folder.names(), ::testing::Not(::testing::Contains("offline-account.json")));
+}
+TEST(DesktopCommands, CarryOutTheActionsOfScreens) {
+    play(use_screens);
+}
+
+Task<> edit_offline(Desk& desk) {
+    desk.device.cloud.cloud.reachable = false;
+    desk.run.reset();
+    desk.run.emplace(desk.device, testing::session_of(desk.device));
+    co_await async::sleep(3s);
+    EXPECT_EQ(co_await desk.run->after(0s, {"status"}), "\"ready\"");
+    EXPECT_EQ(co_await desk.change(effect::ChangeArrangement({model::Place(device_id(2), {1, 0})})), "");
+    EXPECT_EQ(desk.shown.fleet.arrangement_state,
+              ui_core::ArrangementSyncState(ui_core::arrangement_sync::Offline(1)));
+    EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", "EVET"}}),
+              "Hesabı silmek için çevrimiçi oturum açın.");
+
+    // Another start with the cloud: nothing is lost.
+    desk.run.reset();
+    desk.device.cloud.cloud.reachable = true;
+    desk.run.emplace(desk.device, testing::session_of(desk.device));
+    EXPECT_EQ(co_await desk.run->after(5s, {"desktop", "fleet", "arrangement_state"}),
+              R"({"state":"synced"})");
+    EXPECT_THAT(co_await desk.run->after(0s, {"desktop", "fleet", "arrangement", "tiles"}),
+                ::testing::HasSubstr(model::digits(2)));
+}
+TEST(DesktopCommands, KeepWhatIsArrangedWithoutANetwork) {
+    play(edit_offline);
+}
+
+}  // namespace
+}  // namespace pelisto::daemon

@@ -1,0 +1,276 @@
+#include "fleet/fleet_engine.h"
+
+#include "base/testing.h"
+#include "cloud/repository_commands.h"
+#include "cloud/repository_reads.h"
+#include "cloud/repository_testing.h"
+#include "cloud/repository_writes.h"
+#include "model/ids_testing.h"
+
+#include <chrono>
+#include <memory>
+#include <utility>
+
+#include <gmock/gmock.h>
+
+namespace pelisto::fleet {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using cloud::testing::TestFleet;
+using engine::EngineError;
+using engine::EngineResult;
+using model::device_id;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+
+// One item after the other, then silence.
+template <class T>
+std::function<Readings<T>()> made_up(async::Watch<std::vector<T>>& readings) {
+    return [&readings] {
+        auto reader = std::make_shared<async::WatchReader<std::vector<T>>>(readings.subscribe());
+        auto first = std::make_shared<bool>(true);
+        using Item = EngineResult<std::vector<T>>;
+        return Readings<T>([reader, first] {
+            return [](auto its_reader, auto is_first) -> Task<std::optional<Item>> {
+                if (!std::exchange(*is_first, false)) co_await its_reader->changed();
+                co_return Item(its_reader->get_and_mark());
+            }(reader, first);
+        });
+    };
+}
+
+// Ada's desk, with a battery of its own and a mouse, and her phone.
+struct Desk {
+    explicit Desk(TestFleet& its_fleet) : fleet(its_fleet) { store->token = fleet.tokens().token; }
+
+    Task<> start(std::vector<engine::AccountFeature> features = {}) {
+        co_await services.auth->restore();
+        FleetPorts ports{.features = std::move(features),
+                         .battery = made_up(battery),
+                         .accessories = made_up(accessories),
+                         .inventory = InventoryCache(folder.path())};
+        const model::DeviceRecord record{device_id(1), {.name = "Masa", .app_version = "1"}};
+        engine = FleetEngine::make(services, record, std::move(ports), {}, offline.subscribe()).value();
+        handle.emplace(engine->handle());
+        running.emplace(async::start(engine->run(stop)));
+    }
+    void set_level(int level) {
+        battery.set({{.level_percent = level, .charge_state = model::ChargeState::Discharging}});
+    }
+    FleetHealth::State state() const { return handle->health.get().state; }
+    std::string stored(const std::string& path) const { return fleet.stored(path); }
+
+    TestFleet& fleet;
+    pelisto::testing::TestFolder folder;
+    pelisto::testing::LogCapture log;
+    std::shared_ptr<cloud::testing::MemoryTokenStore> store =
+        std::make_shared<cloud::testing::MemoryTokenStore>();
+    cloud::CloudServices services{device_id(1), cloud::testing::small_cloud_config(),
+                                  std::make_shared<cloud::testing::DirectTransport>(fleet.cloud()), store};
+    async::Watch<std::optional<std::string>> offline;
+    async::Watch<std::vector<model::BatteryComponent>> battery;
+    async::Watch<std::vector<AccessoryReading>> accessories;
+    async::CancelToken stop;
+    std::unique_ptr<FleetEngine> engine;
+    std::optional<FleetHandle> handle;
+    std::optional<async::Running<EngineResult<void>>> running;
+};
+
+const std::string kOwnBattery = "batteries/dev_" + model::digits(1);
+const std::string kLowAlert = "alerts/dev_" + model::digits(1) + "__LOW";
+
+// A feature that runs for as long as it may.
+Task<EngineResult<void>> be_counted(int& running) {
+    struct Count {
+        explicit Count(int& its_number) : number(its_number) { ++number; }
+        ~Count() { --number; }
+        int& number;
+    } const count(running);
+    co_await async::sleep_until(async::Instant::max());
+    co_return EngineResult<void>();
+}
+
+Task<> follow_sign_in(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.store->token.reset();
+    int features = 0;
+    co_await desk.start({{.name = "counted", .run = [&features](const engine::AccountContext&) {
+                              return be_counted(features);
+                          }}});
+    co_await async::sleep(1s);
+    EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
+
+    desk.offline.set("ada");
+    co_await async::sleep(1s);
+    EXPECT_EQ(desk.state(), FleetHealth::Running) << "as the one who was signed in last";
+    EXPECT_EQ(features, 1);
+    EXPECT_EQ(desk.handle->view.get().devices.size(), 1) << "nothing but itself is known";
+    EXPECT_EQ((co_await desk.handle->ring(device_id(2), true, 12s)).error(),
+              EngineError::Temporary("fleet request timed out"));
+
+    desk.store->token = fleet.tokens().token;
+    co_await desk.services.auth->restore();
+    co_await async::sleep(1s);
+    EXPECT_EQ(desk.handle->view.get().devices.size(), 2);
+    EXPECT_EQ(features, 1);
+
+    desk.offline.set(std::nullopt);
+    co_await desk.services.auth->sign_out();
+    co_await async::sleep(1s);
+    EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
+    EXPECT_EQ(features, 0);
+    EXPECT_THAT(desk.handle->view.get().devices, IsEmpty());
+
+    desk.stop.cancel();
+    EXPECT_TRUE(co_await *desk.running);
+    EXPECT_EQ(desk.state(), FleetHealth::Stopped);
+}
+TEST(FleetEngine, WorksForWhoeverIsSignedIn) {
+    cloud::testing::play(follow_sign_in);
+}
+
+Task<> register_late(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.set_level(80);
+    co_await desk.start();
+    fleet.cloud().reachable = false;
+    co_await async::sleep(40s);
+    EXPECT_EQ(desk.state(), FleetHealth::Running);
+    EXPECT_TRUE(desk.log.contains("Fleet registration will retry"));
+    EXPECT_EQ(desk.stored(kOwnBattery), "");
+
+    fleet.cloud().reachable = true;
+    co_await async::sleep(40s);
+    EXPECT_THAT(desk.stored("devices/" + model::digits(1)), HasSubstr("Masa"));
+    EXPECT_THAT(desk.stored(kOwnBattery), HasSubstr(R"("80")"));
+    EXPECT_EQ(desk.handle->view.get().batteries.size(), 1);
+
+    const std::string seen = desk.stored("devices/" + model::digits(1));
+    co_await async::sleep(200s);
+    EXPECT_EQ(desk.stored("devices/" + model::digits(1)), seen);
+    co_await async::sleep(60s);
+    EXPECT_NE(desk.stored("devices/" + model::digits(1)), seen) << "a sign of life every five minutes";
+
+    // The next start knows the fleet without the cloud.
+    desk.stop.cancel();
+    co_await *desk.running;
+    EXPECT_EQ((co_await InventoryCache(desk.folder.path()).load("ada"))->size(), 2);
+}
+TEST(FleetEngine, RegistersOnceTheCloudCanBeReached) {
+    cloud::testing::play(register_late);
+}
+
+Task<> raise_one_alert(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.set_level(23);
+    co_await desk.start();
+    co_await async::sleep(20s);
+    EXPECT_EQ(desk.stored(kLowAlert), "");
+    desk.set_level(20);
+    co_await async::sleep(10s);
+    const std::string raised = desk.stored(kLowAlert);
+    EXPECT_THAT(raised, HasSubstr("raisedAt"));
+    desk.set_level(18);
+    co_await async::sleep(10s);
+    EXPECT_EQ(desk.stored(kLowAlert), raised);
+    desk.set_level(40);
+    co_await async::sleep(10s);
+    EXPECT_THAT(desk.stored(kLowAlert), Not(HasSubstr(R"("clearedAt":{"nullValue")")));
+}
+TEST(FleetEngine, RaisesAnAlertOnceAndClearsIt) {
+    cloud::testing::play(raise_one_alert);
+}
+
+Task<> edit(TestFleet& fleet) {
+    Desk desk(fleet);
+    fleet.put("devices/" + model::digits(2),
+              model::DeviceFields{.name = "Telefon",
+                                  .app_version = "1",
+                                  .capabilities = {model::KnownCapability("find.ring")},
+                                  .last_seen_at = async::utc_now()});
+    co_await desk.start();
+    co_await async::sleep(5s);
+    const auto renamed = co_await desk.handle->edit(fleet_edit::RenameDevice(device_id(2), "Cep"));
+    EXPECT_TRUE(renamed);
+    EXPECT_EQ(desk.handle->view.get().device(device_id(2))->record.display_name(), "Cep") << "at once";
+
+    EXPECT_TRUE(co_await desk.handle->ring(device_id(2), true, 12s));
+    EXPECT_EQ((co_await desk.handle->ring(device_id(1), true, 12s)).error(),
+              EngineError::Temporary("target does not accept ring commands"));
+    const auto commands = co_await cloud::commands_for(fleet.device(2), device_id(2)).next();
+    EXPECT_EQ(commands->value().size(), 1);
+
+    desk.set_level(50);
+    fleet.cloud().refuse("POST documents:commit", 403, "PERMISSION_DENIED", 100);
+    const auto refused = co_await desk.handle->sync_now(12s);
+    EXPECT_FALSE(refused) << "whoever asks hears of it";
+
+    // Somebody who has given up meanwhile gets nothing.
+    auto given_up = async::start(desk.handle->edit(fleet_edit::RenameDevice(device_id(2), "Yanlış")));
+    given_up.stop();
+    co_await async::sleep(10s);
+    EXPECT_EQ(desk.handle->view.get().device(device_id(2))->record.display_name(), "Cep");
+}
+TEST(FleetEngine, DoesWhatItIsAskedFor) {
+    cloud::testing::play(edit);
+}
+
+Task<> be_revoked(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(5s);
+    co_await cloud::revoke_device_and_clean(fleet.device(2), device_id(1));
+    co_await async::sleep(10s);
+    EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
+    EXPECT_FALSE(desk.services.auth->user().get());
+    EXPECT_FALSE(desk.store->token);
+}
+TEST(FleetEngine, SignsOutWhenTheDeviceIsPutOutOfTheFleet) {
+    cloud::testing::play(be_revoked);
+}
+
+Task<> notice_changes(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(10s);
+    auto view = desk.handle->view;
+    view.get_and_mark();
+    co_await async::sleep(60s);
+    EXPECT_FALSE(view.has_changed()) << "time alone is no news";
+    EXPECT_GE(*view.get().updated_at, async::utc_now() - 1s);
+
+    co_await cloud::publish_battery(fleet.device(2),
+                                    *model::BatterySource::make(model::SourceId::for_device(device_id(2)),
+                                                                {.reporter = device_id(2),
+                                                                 .name = "Desk",
+                                                                 .components = {{.level_percent = 7}},
+                                                                 .observed_at = async::utc_now()}));
+    EXPECT_TRUE(co_await async::with_timeout(6s, view.changed())) << "within one reading of the list";
+    EXPECT_EQ(view.get().batteries.at(0).source.lowest_level(), 7);
+}
+TEST(FleetEngine, ShowsWhatIsNewAndNothingElse) {
+    cloud::testing::play(notice_changes);
+}
+
+TEST(FleetEngine, OffersOnlyWhatItHas) {
+    async::Loop loop(async::Loop::Time::Virtual);
+    TestFleet fleet;
+    const Desk desk(fleet);
+    const auto fits = [&](model::KnownCapability capability, FleetPorts ports) {
+        const model::DeviceRecord record{device_id(1), {.name = "Masa", .capabilities = {capability}}};
+        return FleetEngine::make(desk.services, record, std::move(ports), {}, desk.offline.subscribe())
+            .has_value();
+    };
+    EXPECT_TRUE(fits("battery.report", {}));
+    EXPECT_FALSE(fits("find.ring", {}));
+    EXPECT_FALSE(fits("battery.alerts", {}));
+    EXPECT_FALSE(fits(model::kPeerLink, {}));
+    EXPECT_FALSE(fits("battery.report", {.features = {{.name = "commands"}}}));
+    EXPECT_FALSE(fits("battery.report", {.features = {{.name = "a"}, {.name = "a"}}}));
+}
+
+}  // namespace
+}  // namespace pelisto::fleet

@@ -1,0 +1,425 @@
+#include "fleet/fleet_loop.h"
+
+#include "base/log.h"
+#include "cloud/repository_reads.h"
+#include "cloud/repository_writes.h"
+#include "fleet/fleet_view.h"
+#include "fleet/publications.h"
+#include "fleet/registration.h"
+#include "fleet/wake.h"
+#include "fleet/watched_list.h"
+#include "fleet/write_backoff.h"
+#include "model/election.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <string_view>
+#include <utility>
+#include <variant>
+
+namespace pelisto::fleet {
+
+using async::Instant;
+using async::MonoClock;
+using async::Task;
+using engine::AccountContext;
+using engine::EngineError;
+using engine::EngineResult;
+using model::DeviceRecord;
+using std::chrono::seconds;
+
+namespace {
+
+constexpr std::string_view kTarget = "pelisto_engine::fleet";
+constexpr Duration kHeartbeatPeriod = seconds(300);
+constexpr Duration kInteractionGate = seconds(60);  // between two heartbeats for a person's sake
+constexpr Duration kReaderPause = seconds(5);       // before a reader that has ended is started again
+constexpr std::size_t kMostWaiting = 64;
+
+using Devices = std::vector<DeviceRecord>;
+using Ended = std::optional<EngineError>;  // what the loop ends with, if it does
+
+// One of this device's readers, which is opened again some time after it has ended.
+template <class T>
+struct LocalReadings {
+    explicit LocalReadings(std::function<Readings<T>()> its_reader) : reader(std::move(its_reader)) {}
+
+    void open_if_due() {
+        if (!stream && reader && MonoClock::now() >= restart_at) stream.emplace(reader());
+    }
+    void close() {
+        stream.reset();
+        restart_at = async::later(MonoClock::now(), kReaderPause);
+    }
+
+    std::function<Readings<T>()> reader;
+    std::optional<Readings<T>> stream;
+    Instant restart_at = MonoClock::now();
+};
+
+// Never ready while nothing is read.
+template <class T>
+class NextReading {
+public:
+    explicit NextReading(LocalReadings<T>& readings) {
+        if (readings.stream) next_.emplace(readings.stream->next());
+    }
+    bool poll(async::Node& node) { return next_ && next_->poll(node); }
+    auto take() { return next_->take(); }
+    void leave() noexcept {
+        if (next_) next_->leave();
+    }
+
+private:
+    std::optional<typename Readings<T>::Next> next_;
+};
+
+}  // namespace
+
+class FleetLoop {
+public:
+    FleetLoop(Workplace& workplace, const AccountContext& account, async::Watch<Devices>& shown,
+              async::Sender<CommandRequest> commands)
+        : workplace_(workplace),
+          account_(account),
+          shown_(shown),
+          commands_(std::move(commands)),
+          publications_(account, workplace.policy),
+          own_battery_(workplace.ports.battery),
+          accessories_(workplace.ports.accessories),
+          next_heartbeat_(async::later(MonoClock::now(), kHeartbeatPeriod)),
+          published_interaction_(account.local.fields.last_interaction_at) {}
+
+    Task<EngineError> run(async::Receiver<Event> events);
+
+private:
+    void follow();
+
+    // ---- What one event comes to ----
+    Task<Ended> registered(cloud::CloudResult<Devices> devices);
+    Task<Ended> handle(Event event);
+    Task<Ended> handle(event::Edit request);
+    Task<Ended> handle(event::SyncNow request);
+    Task<Ended> handle(event::Ring request);
+    Task<Ended> handle(CommandRequest request);
+    Task<cloud::CloudResult<void>> apply(FleetEdit edit) const;
+    Task<> refresh();
+    void read(std::optional<EngineResult<std::vector<model::BatteryComponent>>> reading);
+    void read(std::optional<EngineResult<std::vector<AccessoryReading>>> reading);
+
+    // ---- What follows each event ----
+    Task<> finish_turn();
+    Task<EngineResult<void>> write_heartbeat(Timestamp now, bool forced);
+    Task<EngineResult<void>> write_batteries(Timestamp now, bool forced);
+    Task<> keep_alerts(Timestamp now);
+    void show_fleet(Timestamp now);
+    bool shows_alerts(Timestamp now) const;
+
+    Task<EngineResult<void>> apply_inventory(Devices devices, bool force) {
+        return apply_cloud_inventory(workplace_, account_, shown_, std::move(devices), force);
+    }
+
+    Workplace& workplace_;
+    const AccountContext& account_;
+    async::Watch<Devices>& shown_;
+    async::Sender<CommandRequest> commands_;
+
+    Publications publications_;
+    WriteBackoff writes_;
+    LocalReadings<model::BatteryComponent> own_battery_;
+    LocalReadings<AccessoryReading> accessories_;
+    std::vector<event::Done> waiting_;  // for everything to be written
+
+    std::optional<cloud::ListStream<DeviceRecord>> devices_;
+    std::optional<cloud::ListStream<model::BatterySource>> batteries_;
+    std::optional<cloud::ListStream<model::BatteryAlert>> alerts_;
+
+    bool is_registered_ = false;
+    bool knows_alerts_ = false;  // those that were there before: they are not raised again
+    Instant next_heartbeat_;
+    Instant interaction_gate_ = MonoClock::now();
+    std::optional<Timestamp> published_interaction_;
+};
+
+// Lists start over with what is stored now.
+void FleetLoop::follow() {
+    devices_.emplace(cloud::devices(account_.repository));
+    batteries_.emplace(cloud::batteries(account_.repository));
+    alerts_.emplace(cloud::alerts(account_.repository));
+}
+
+Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
+    auto registration = register_device(account_.repository, account_.local);
+    async::WatchReader<std::optional<Interaction>> interaction = workplace_.last_interaction->subscribe();
+    bool is_asked = true;
+    async::Interval tick(seconds(1));
+    follow();
+    own_battery_.open_if_due();
+    accessories_.open_if_due();
+    for (;;) {
+        auto event = co_await async::select_fair(
+            registration, async::when(is_registered_, devices_->next()),
+            async::when(is_registered_, batteries_->next()), async::when(is_registered_, alerts_->next()),
+            NextReading(own_battery_), NextReading(accessories_), async::when(is_asked, events.recv()),
+            async::when(!interaction.closed(), interaction.changed()), tick.tick());
+        Ended ended;
+        switch (event.index()) {
+            case 0: ended = co_await registered(std::get<0>(std::move(event))); break;
+            case 1: {
+                auto list = snapshot(std::get<1>(std::move(event)));
+                if (!list) co_return list.error();
+                if (*list) {
+                    const auto applied = co_await apply_inventory(**std::move(list), false);
+                    if (!applied) co_return applied.error();
+                }
+                break;
+            }
+            case 2: {
+                auto list = snapshot(std::get<2>(std::move(event)));
+                if (!list) co_return list.error();
+                if (*list) publications_.batteries = **std::move(list);
+                break;
+            }
+            case 3: {
+                auto list = snapshot(std::get<3>(std::move(event)));
+                if (!list) co_return list.error();
+                if (!*list) break;
+                publications_.alerts = **std::move(list);
+                if (!std::exchange(knows_alerts_, true)) {
+                    publications_.seed_alert_baseline();
+                }
+                break;
+            }
+            case 4: read(std::get<4>(std::move(event))); break;
+            case 5: read(std::get<5>(std::move(event))); break;
+            case 6: {
+                std::optional<Event> request = std::get<6>(std::move(event));
+                is_asked = request.has_value();
+                if (request) ended = co_await handle(*std::move(request));
+                break;
+            }
+            case 7: break;  // the turn's end looks at it
+            default: own_battery_.open_if_due(); accessories_.open_if_due();
+        }
+        if (ended) co_return *std::move(ended);
+        co_await finish_turn();
+    }
+}
+
+Task<Ended> FleetLoop::registered(cloud::CloudResult<Devices> devices) {
+    if (!devices) co_return EngineError(devices.error());
+    const auto applied = co_await apply_inventory(*std::move(devices), true);
+    if (!applied) co_return applied.error();
+    is_registered_ = true;
+    co_return Ended();
+}
+
+void FleetLoop::read(std::optional<EngineResult<std::vector<model::BatteryComponent>>> reading) {
+    if (!reading || !*reading) {
+        log::warn(kTarget, "Local battery stream ended");
+        own_battery_.close();
+        return;
+    }
+    const auto taken = publications_.self_reading(**std::move(reading), async::utc_now());
+    if (!taken) {
+        log::warn(kTarget, "Invalid self battery observation ignored", {{"error", taken.error().text()}});
+    }
+}
+
+void FleetLoop::read(std::optional<EngineResult<std::vector<AccessoryReading>>> reading) {
+    if (!reading || !*reading) {
+        log::warn(kTarget, "Accessory inventory stream ended");
+        accessories_.close();
+        return;
+    }
+    publications_.accessories(**std::move(reading));
+}
+
+// ---- Requests ----
+
+Task<Ended> FleetLoop::handle(Event event) {
+    return std::visit([this](auto&& each) { return handle(std::move(each)); }, std::move(event));
+}
+
+Task<Ended> FleetLoop::handle(event::Edit request) {
+    if (!request.done.wanted()) co_return Ended();
+    const auto edited = co_await apply(request.edit);
+    if (!edited) {
+        request.done.send(std::unexpected(EngineError(edited.error())));
+        co_return Ended();
+    }
+    if (const auto* deleted = std::get_if<fleet_edit::DeleteAccessory>(&request.edit)) {
+        publications_.remove(deleted->source);
+    }
+    const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit);
+    if (revoked && revoked->device == account_.local.id) {
+        // Remembered, so that the next start knows it too.
+        auto devices = co_await cloud::list_devices(account_.repository);
+        if (devices) co_await apply_inventory(*std::move(devices), false);
+        request.done.send({});
+        co_return EngineError(EngineError::LocalIdentityRevoked());
+    }
+    co_await refresh();
+    request.done.send({});
+    co_return Ended();
+}
+
+Task<cloud::CloudResult<void>> FleetLoop::apply(FleetEdit edit) const {
+    const cloud::FirestoreFleetRepository& repository = account_.repository;
+    if (auto* device = std::get_if<fleet_edit::RenameDevice>(&edit)) {
+        co_return co_await cloud::rename_device(repository, device->device, std::move(device->name));
+    }
+    if (auto* accessory = std::get_if<fleet_edit::RenameAccessory>(&edit)) {
+        co_return co_await cloud::rename_device(repository, accessory->source, std::move(accessory->name));
+    }
+    if (const auto* device = std::get_if<fleet_edit::RevokeDevice>(&edit)) {
+        co_return co_await cloud::revoke_device_and_clean(repository, device->device);
+    }
+    auto deleted = co_await cloud::delete_battery_at(
+        repository, std::get<fleet_edit::DeleteAccessory>(edit).source, std::nullopt, repository.epoch());
+    if (!deleted) co_return failure(deleted);
+    co_return cloud::CloudResult<void>();
+}
+
+// Whoever has edited the fleet sees it at once. The edit is done, whatever comes of this.
+Task<> FleetLoop::refresh() {
+    follow();
+    auto [devices, batteries, alerts] = co_await async::join(cloud::list_devices(account_.repository),
+                                                             cloud::list_batteries(account_.repository),
+                                                             cloud::list_alerts(account_.repository));
+    if (batteries) publications_.batteries = *std::move(batteries);
+    if (alerts) publications_.alerts = *std::move(alerts);
+    if (devices) {
+        const auto applied = co_await apply_inventory(*std::move(devices), false);
+        if (!applied) {
+            log::warn(kTarget, "Could not apply cloud inventory after fleet edit",
+                      {{"error", applied.error().text()}});
+        }
+    }
+    workplace_.view.set(fleet_view(shown_.get(), publications_.batteries, async::utc_now()));
+}
+
+Task<Ended> FleetLoop::handle(event::Ring request) {
+    if (!request.done.wanted()) co_return Ended();
+    const bool rings = std::ranges::any_of(shown_.get(), [&](const DeviceRecord& each) {
+        return each.id == request.device && !each.fields.revoked && each.has("find.ring");
+    });
+    if (!rings) {
+        request.done.send(std::unexpected(EngineError::Temporary("target does not accept ring commands")));
+        co_return Ended();
+    }
+    const auto type = request.ringing ? model::CommandType::Ring : model::CommandType::StopRing;
+    request.done.send(co_await send_command(account_.repository, account_.local, request.device, type));
+    co_return Ended();
+}
+
+Task<Ended> FleetLoop::handle(event::SyncNow request) {
+    if (!request.done.wanted()) co_return Ended();
+    if (request.reading) {
+        auto taken = publications_.self_reading(*std::move(request.reading), async::utc_now());
+        if (!taken) {
+            request.done.send(std::move(taken));
+            co_return Ended();
+        }
+    }
+    std::erase_if(waiting_, [](const event::Done& each) { return !each.wanted(); });
+    if (waiting_.size() < kMostWaiting) {
+        waiting_.push_back(std::move(request.done));
+    } else {
+        request.done.send(std::unexpected(EngineError::Temporary("fleet sync queue full")));
+    }
+    co_return Ended();
+}
+
+Task<Ended> FleetLoop::handle(CommandRequest request) {
+    if (!commands_.try_send(request)) {
+        request.reply.send(std::unexpected(EngineError::Temporary("fleet command queue unavailable")));
+    }
+    co_return Ended();
+}
+
+// ---- The end of a turn ----
+
+Task<> FleetLoop::finish_turn() {
+    const Timestamp now = async::utc_now();
+    if (!is_registered_) co_return;
+    std::erase_if(waiting_, [](const event::Done& each) { return !each.wanted(); });
+    const bool forced = !waiting_.empty();
+    EngineResult<void> heartbeat = co_await write_heartbeat(now, forced);
+    EngineResult<void> batteries = co_await write_batteries(now, forced);
+    for (event::Done& done : std::exchange(waiting_, {})) done.send(heartbeat ? batteries : heartbeat);
+    show_fleet(now);
+    if (knows_alerts_) co_await keep_alerts(now);
+}
+
+Task<EngineResult<void>> FleetLoop::write_heartbeat(Timestamp now, bool forced) {
+    const std::optional<Interaction>& latest = workplace_.last_interaction->get();
+    std::optional<Timestamp> interaction = published_interaction_;
+    if (latest && latest->account == account_.account)
+        interaction = std::max(interaction, std::optional(latest->at));
+
+    const Instant start = MonoClock::now();
+    const bool is_due = forced || start >= next_heartbeat_ ||
+                        (interaction != published_interaction_ && start >= interaction_gate_);
+    if (!is_due) co_return EngineResult<void>();
+    const auto written = co_await writes_.run(
+        "heartbeat", forced, cloud::heartbeat(account_.repository, account_.local.id, now, interaction));
+    if (!written) co_return EngineResult<void>();  // not yet again
+    if (!*written) co_return *written;
+    published_interaction_ = interaction;
+    next_heartbeat_ = async::later(MonoClock::now(), kHeartbeatPeriod);
+    interaction_gate_ = async::later(MonoClock::now(), kInteractionGate);
+    co_return *written;
+}
+
+// All that this device has read and the cloud doesn't know. Gives the first failure.
+Task<EngineResult<void>> FleetLoop::write_batteries(Timestamp now, bool forced) {
+    EngineResult<void> first;
+    const auto pending = publications_.pending();
+    for (const auto& [id, reading] : pending) {
+        const auto written = co_await writes_.run("battery:" + std::string(id.text()), forced,
+                                                  publications_.publish(reading, now));
+        if (written && !*written && first) first = *written;
+    }
+    co_return first;
+}
+
+void FleetLoop::show_fleet(Timestamp now) {
+    FleetView next = fleet_view(shown_.get(), publications_.batteries, now);
+    const FleetView& view = workplace_.view.get();
+    // Time alone is no news.
+    const bool is_news = view.devices != next.devices || view.batteries != next.batteries;
+    if (is_news) {
+        workplace_.view.set(std::move(next));
+    } else {
+        workplace_.view.set_quietly(std::move(next));
+    }
+}
+
+Task<> FleetLoop::keep_alerts(Timestamp now) {
+    co_await writes_.run("battery-alerts", false, publications_.reconcile(now));
+    if (!workplace_.ports.alerts || !shows_alerts(now)) co_return;
+    co_await writes_.run("alert-claim", false, publications_.show(workplace_.ports.alerts, now));
+}
+
+// Whether this device is the one. The first feature with an opinion decides.
+bool FleetLoop::shows_alerts(Timestamp now) const {
+    for (const engine::AccountFeature& feature : workplace_.ports.features) {
+        if (!feature.battery_alert_winner) continue;
+        const engine::AlertWinner winner = feature.battery_alert_winner(shown_.get(), now);
+        if (!std::holds_alternative<engine::NoOpinion>(winner)) {
+            return winner == engine::AlertWinner(account_.local.id);
+        }
+    }
+    return model::AlertElection::winner(shown_.get(), now) == account_.local.id;
+}
+
+Task<EngineError> fleet_loop(Workplace& workplace, const AccountContext& account,
+                             async::Watch<Devices>& shown, async::Receiver<Event> events,
+                             async::Sender<CommandRequest> commands) {
+    FleetLoop loop(workplace, account, shown, std::move(commands));
+    co_return co_await loop.run(std::move(events));
+}
+
+}  // namespace pelisto::fleet

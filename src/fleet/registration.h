@@ -1,0 +1,16 @@
+#pragma once
+
+#include "async/async.h"
+#include "cloud/repository.h"
+#include "model/device.h"
+
+#include <vector>
+
+namespace pelisto::fleet {
+
+// Makes this device known to its account, and gives all devices of it. Goes on trying while the cloud can't
+// be reached. A device that was put out of the fleet stays out: its list says so.
+async::Task<cloud::CloudResult<std::vector<model::DeviceRecord>>> register_device(
+    cloud::FirestoreFleetRepository repository, model::DeviceRecord local);
+
+}  // namespace pelisto::fleet

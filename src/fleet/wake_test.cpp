@@ -1,0 +1,63 @@
+#include "fleet/wake.h"
+
+#include "async/async.h"
+#include "cloud/repository_commands.h"
+#include "cloud/repository_reads.h"
+#include "fleet/account_testing.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::fleet {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using cloud::testing::TestFleet;
+using link::LinkError;
+using model::device_id;
+using ::testing::IsEmpty;
+using testing::TestAccount;
+
+Task<> wake_a_phone(TestFleet& fleet) {
+    const TestAccount account(fleet);
+    auto [requests, received] = async::queue<WakeRequest>(64);
+    const link::WakeSender wake = cloud_wake(std::move(requests));
+    auto abandoned = async::start(wake(device_id(2)));
+    co_await async::yield();
+    abandoned.stop();
+    auto sending = async::start(send_wakes(account.context, std::move(received)));
+
+    EXPECT_TRUE(co_await wake(device_id(2)));
+    auto stored = cloud::commands_for(fleet.device(2), device_id(2));
+    const auto commands = co_await stored.next();
+    const Timestamp now = async::utc_now();
+    EXPECT_THAT(**commands,
+                ::testing::ElementsAre(::testing::Field(&model::FleetCommand::fields,
+                                                        model::CommandFields{.type = model::CommandType::Wake,
+                                                                             .from = device_id(1),
+                                                                             .to = device_id(2),
+                                                                             .created_at = now,
+                                                                             .expire_at = now + 60s})));
+
+    fleet.cloud().reachable = false;
+    EXPECT_EQ(
+        (co_await wake(device_id(2))).error(),
+        LinkError(LinkError::Transport, engine::EngineError(cloud::CloudFailure::NetworkUnavailable).text()));
+    fleet.cloud().take_log();
+    EXPECT_EQ((co_await wake(device_id(1))).error(),
+              LinkError(LinkError::Transport, "Local setup: invalid command destination"));
+    EXPECT_THAT(fleet.cloud().take_names(), IsEmpty());
+
+    auto late = async::start(wake(device_id(2)));
+    co_await async::yield();
+    sending.stop();
+    EXPECT_EQ((co_await late).error(), LinkError(LinkError::Closed));
+    EXPECT_EQ((co_await wake(device_id(2))).error(), LinkError(LinkError::Closed));
+}
+
+TEST(Wake, ReachesADeviceThroughTheCloud) {
+    cloud::testing::play(wake_a_phone);
+}
+
+}  // namespace
+}  // namespace pelisto::fleet

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "async/loop.h"
+#include "link/link_session.h"
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+// Links for tests, played without a network.
+namespace pelisto::link::testing {
+
+struct PlayedLink final : PeerLink {
+    bool is_open() const override { return open; }
+    LinkLease lease() override { return leased; }
+    std::optional<model::LinkPath> path() const override { return std::nullopt; }
+
+    long leases() const { return leased.use_count() - 1; }
+
+    bool open = true;
+    LinkLease leased = std::make_shared<int>();
+};
+
+struct PlayedLinks final : LinkSession {
+    std::string endpoint_key() const override { return "key"; }
+    std::shared_ptr<PeerLink> connected(const model::DeviceId& peer) const override {
+        const auto link = links.find(peer);
+        return link != links.end() && link->second->open ? link->second : nullptr;
+    }
+    async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override {
+        ++wakes;
+        co_await async::sleep(takes);
+        if (refusal) co_return std::unexpected(*refusal);
+        co_return links[peer] = std::make_shared<PlayedLink>();
+    }
+    async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) override {
+        fleet = std::move(devices);
+        co_return LinkResult<void>();
+    }
+    async::Task<> shutdown() override {
+        for (const auto& [peer, link] : links) link->open = false;
+        is_shut_down = true;
+        co_return;
+    }
+
+    std::map<model::DeviceId, std::shared_ptr<PlayedLink>> links;
+    std::vector<model::DeviceRecord> fleet;
+    int wakes = 0;                     // how often a device asked for a link
+    Duration takes{};                  // to make one
+    std::optional<LinkError> refusal;  // in its place
+    bool is_shut_down = false;
+};
+
+}  // namespace pelisto::link::testing
