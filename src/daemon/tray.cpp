@@ -5,7 +5,6 @@
 #include "platform/status_icon.h"
 
 #include <chrono>
-#include <cstdint>
 #include <string_view>
 #include <utility>
 
@@ -40,7 +39,7 @@ Task<> carry_out(async::Receiver<ipc::Request> requests, std::shared_ptr<ipc::Co
     }
 }
 
-Task<> follow(async::WatchReader<json::Value> document, async::Watch<std::string>& tooltip) {
+Task<> follow(async::WatchReader<ipc::StateDocument> document, async::Watch<std::string>& tooltip) {
     for (;;) {
         const bool changed = co_await document.changed();
         if (!changed) co_return;
@@ -50,15 +49,12 @@ Task<> follow(async::WatchReader<json::Value> document, async::Watch<std::string
 
 }  // namespace
 
-std::string tray_tooltip(const json::Value& document) {
-    const json::Value* summary = document.find("summary");
-    const json::Value* level = summary ? summary->find("lowestLevel") : nullptr;
-    const auto* percent = level ? level->as<std::int64_t>() : nullptr;
-    if (!percent || *percent < 0) return "Pelisto";
-    return "Pelisto · En düşük pil %" + std::to_string(*percent);
+std::string tray_tooltip(const ipc::StateDocument& document) {
+    const auto level = document.summary.lowest_level;
+    return level ? "Pelisto · En düşük pil %" + std::to_string(*level) : "Pelisto";
 }
 
-Task<EngineResult<void>> show_in_tray(async::WatchReader<json::Value> document,
+Task<EngineResult<void>> show_in_tray(async::WatchReader<ipc::StateDocument> document,
                                       std::shared_ptr<ipc::Commands> commands) {
     auto [waiting, requests] = async::queue<ipc::Request>(kMostClicks);
     async::Watch<std::string> tooltip(tray_tooltip(document.get_and_mark()));

@@ -18,23 +18,6 @@ using async::Task;
 using platform::IconClick;
 using namespace std::chrono_literals;
 
-TEST(Tray, TellsTheLowestBattery) {
-    const struct {
-        const char* document;
-        const char* tooltip;
-    } cases[]{
-        {R"({"summary":{"lowestLevel":0}})", "Pelisto · En düşük pil %0"},
-        {R"({"summary":{"lowestLevel":-1}})", "Pelisto"},
-        {R"({"summary":{"lowestLevel":17.5}})", "Pelisto"},
-        {R"({"summary":{"lowestLevel":null}})", "Pelisto"},
-        {R"({"summary":"none"})", "Pelisto"},
-        {"[]", "Pelisto"},
-    };
-    for (const auto& [document, tooltip] : cases) {
-        EXPECT_EQ(tray_tooltip(json::read_text<json::Value>(document).value()), tooltip) << document;
-    }
-}
-
 // Answers nothing for as long as a test wants.
 struct SlowCommands final : ipc::Commands {
     Task<ipc::CommandResult<void>> execute(ipc::Request request) override {
@@ -42,7 +25,9 @@ struct SlowCommands final : ipc::Commands {
         if (silent) co_await async::sleep(1h);
         co_return std::unexpected("Pencere açılamadı.");
     }
-    Task<ipc::CommandResult<json::Value>> desktop_command(json::Value) override { co_return json::Value(); }
+    Task<ipc::CommandResult<ipc::DesktopSnapshot>> desktop_command(json::Value) override {
+        co_return ipc::DesktopSnapshot();
+    }
     Task<ipc::CommandResult<std::unique_ptr<ipc::SshStream>>> open_ssh(model::DeviceId) override {
         co_return std::unexpected("");
     }
@@ -53,15 +38,17 @@ struct SlowCommands final : ipc::Commands {
 
 Task<> click_often(std::shared_ptr<SlowCommands> commands, pelisto::testing::LogCapture& log) {
     std::optional<Loop::HoldClock> hold(std::in_place);
-    std::optional<async::Watch<json::Value>> document(std::in_place);
+    std::optional<async::Watch<ipc::StateDocument>> document(std::in_place);
     auto tray = async::start(show_in_tray(document->subscribe(), commands));
     platform::testing::TestNotificationArea area;
     co_await area.appear();
     co_await area.take_icon();
 
-    document->set(json::read_text<json::Value>(R"({"summary":{"lowestLevel":12}})").value());
+    std::string tooltip = co_await area.tooltip();
+    EXPECT_EQ(tooltip, "Pelisto");
+    document->set({.summary = {.lowest_level = 12}});
     co_await area.tooltip_changed();
-    const std::string tooltip = co_await area.tooltip();
+    tooltip = co_await area.tooltip();
     EXPECT_EQ(tooltip, "Pelisto · En düşük pil %12");
 
     // While the first is carried out 16 more wait, and nobody means those after them.

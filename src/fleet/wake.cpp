@@ -33,7 +33,7 @@ Task<LinkResult<void>> send_wake(async::Sender<WakeRequest> requests, model::Dev
 Task<EngineResult<void>> send_command(cloud::FirestoreFleetRepository repository, model::DeviceRecord local,
                                       model::DeviceId target, model::CommandType type) {
     const Timestamp now = async::utc_now();
-    auto id = engine::request_id();
+    auto id = request_id();
     if (!id) co_return failure(id);
     auto command = model::FleetCommand::make(*std::move(id), {.type = type,
                                                               .from = local.id,

@@ -10,23 +10,21 @@ Daemon::Daemon(ipc::DesktopSnapshot snapshot) : snapshot_(std::move(snapshot)) {
 }
 
 void Daemon::publish() {
-    json::Value document;
-    document["desktop"] = json::write_tree(snapshot_).value();
-    state_.set(std::move(document));
+    state_.set({.status = ipc::FleetStatus::Ready, .desktop = snapshot_});
 }
 
 async::Task<ipc::CommandResult<void>> Daemon::execute(ipc::Request) {
     co_return std::unexpected("Bu cihaz filosu uydurmadır.");
 }
 
-async::Task<ipc::CommandResult<json::Value>> Daemon::desktop_command(json::Value command) {
+async::Task<ipc::CommandResult<ipc::DesktopSnapshot>> Daemon::desktop_command(json::Value command) {
     const auto wanted = json::read_tree<ipc::DesktopCommand>(command);
     if (!wanted) co_return std::unexpected(wanted.error().text());
     const auto* apply = std::get_if<ipc::desktop_command::Apply>(&*wanted);
     if (apply && apply->effect)
         std::visit([this](const auto& effect) { this->carry_out(effect); }, *apply->effect);
     publish();
-    co_return *state_.get().find("desktop");
+    co_return snapshot_;
 }
 
 void Daemon::carry_out(const ui_core::effect::RenameDevice& rename) {

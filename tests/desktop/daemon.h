@@ -2,7 +2,7 @@
 
 #include "async/watch.h"
 #include "ipc/commands.h"
-#include "ipc/desktop_snapshot.h"
+#include "ipc/state_document.h"
 
 namespace pelisto::made_up {
 
@@ -12,10 +12,10 @@ class Daemon final : public ipc::Commands {
 public:
     explicit Daemon(ipc::DesktopSnapshot snapshot);
 
-    async::WatchReader<json::Value> state() const { return state_.subscribe(); }
+    async::WatchReader<ipc::StateDocument> state() const { return state_.subscribe(); }
 
     async::Task<ipc::CommandResult<void>> execute(ipc::Request request) override;
-    async::Task<ipc::CommandResult<json::Value>> desktop_command(json::Value command) override;
+    async::Task<ipc::CommandResult<ipc::DesktopSnapshot>> desktop_command(json::Value command) override;
     async::Task<ipc::CommandResult<std::unique_ptr<ipc::SshStream>>> open_ssh(model::DeviceId peer) override;
 
 private:
@@ -25,7 +25,7 @@ private:
     static void carry_out(const auto&) {}
 
     ipc::DesktopSnapshot snapshot_;
-    async::Watch<json::Value> state_;
+    async::Watch<ipc::StateDocument> state_;
 };
 
 }  // namespace pelisto::made_up
