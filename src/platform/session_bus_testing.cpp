@@ -16,9 +16,10 @@
 namespace pelisto::platform::testing {
 namespace {
 
-// Starts no services by itself, whatever is installed here.
+// Starts none of the services that are installed here.
 std::string configuration(const std::string& folder) {
-    return "<busconfig><type>session</type><listen>unix:dir=" + folder +
+    return "<busconfig><type>session</type><servicedir>" + folder +
+           "/services</servicedir><listen>unix:dir=" + folder +
            R"(</listen><policy context="default"><allow own="*"/><allow eavesdrop="true"/>)"
            R"(<allow send_destination="*" eavesdrop="true"/></policy></busconfig>)";
 }
@@ -53,6 +54,7 @@ async::Task<> expect_answer(SessionBus& bus, BusMessage question) {
 
 TestBus::TestBus(const char* first) {
     EXPECT_TRUE(replace_file(folder_ / "bus.conf", configuration(folder_.path())));
+    std::filesystem::create_directory(folder_ / "services");
     const std::string address = folder_ / "address";
     EXPECT_EQ(::mkfifo(address.c_str(), 0600), 0);
     const int reader = ::open(address.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
