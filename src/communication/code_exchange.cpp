@@ -37,7 +37,8 @@ bool is_over(const ReceivedCode& code) {
 void CodeExchange::publish_code(std::string_view text, std::string_view origin,
                                 std::string_view notification_key, std::uint64_t received_at_ms) {
     const std::uint64_t now = wall_ms();
-    if (!peers_.self().has("otp.source") || now < received_at_ms || now - received_at_ms >= kCodeLifeMs) return;
+    if (!peers_.self().has("otp.source") || now < received_at_ms || now - received_at_ms >= kCodeLifeMs)
+        return;
     const std::string_view found = OneTimeCodeExtractor::extract(text);
     if (found.empty()) return;
     v1::OneTimeCode code;
@@ -78,7 +79,8 @@ Jobs::Job CodeExchange::deliver(Link link, ReceivedCode code) {
 void CodeExchange::greet(const Link& link) {
     const DeviceId& peer = link->peer();
     const auto pending = pending_.find(peer);
-    if (pending == pending_.end() || (!peers_.has(peer, "sms.sink") && !peers_.has(peer, "notifications.sink")))
+    if (pending == pending_.end() ||
+        (!peers_.has(peer, "sms.sink") && !peers_.has(peer, "notifications.sink")))
         return;
     for (const ReceivedCode& code : pending->second) {
         if (!is_over(code)) jobs_.add(deliver(link, code));
@@ -104,7 +106,8 @@ void CodeExchange::forget(const DeviceId& peer) {
 
 bool CodeExchange::prune() {
     for (auto& [peer, codes] : pending_) std::erase_if(codes, is_over);
-    std::erase_if(pending_, [&](const auto& peer) { return peer.second.empty() || !peers_.trusted(peer.first); });
+    std::erase_if(pending_,
+                  [&](const auto& peer) { return peer.second.empty() || !peers_.trusted(peer.first); });
     return offered_.retain([&](const DeviceId& device) { return peers_.has(device, "otp.source"); });
 }
 

@@ -41,8 +41,8 @@ EngineResult<void> validate(const CommunicationPorts& ports, const DeviceRecord&
         Need{"telephony.history.v1", ports.call_log != nullptr},
         Need{"otp.source", ports.notifications || ports.sms},
     };
-    const bool all_met =
-        std::ranges::all_of(needs, [&](const Need& need) { return need.is_met || !device.has(need.capability); });
+    const bool all_met = std::ranges::all_of(
+        needs, [&](const Need& need) { return need.is_met || !device.has(need.capability); });
     if (all_met) return {};
     return std::unexpected(EngineError::LocalSetup("communication capability requires a platform port"));
 }
@@ -80,7 +80,8 @@ async::Task<EngineResult<void>> run_account(std::shared_ptr<State> state, Accoun
         if (!claimed) co_return failure(claimed);
         everyday = *std::move(claimed);
     }
-    if (state->is_running) co_return std::unexpected(EngineError::LocalSetup("communication already running"));
+    if (state->is_running)
+        co_return std::unexpected(EngineError::LocalSetup("communication already running"));
 
     state->shared.failure.set(std::nullopt);
     const Reset reset(state->shared, state->is_running);
@@ -95,15 +96,16 @@ CommunicationEngine::CommunicationEngine(CommunicationPorts ports)
     : state_(std::make_shared<State>(std::move(ports))) {}
 
 engine::AccountFeature CommunicationEngine::feature() const {
-    return {.name = "communication",
-            .run = [state = state_](AccountContext account) { return run_account(state, std::move(account)); },
-            .battery_alert_winner = [state = state_](const std::vector<DeviceRecord>& devices,
-                                                     Timestamp now) -> engine::AlertWinner {
-                const model::LiveAlertElection election(state->shared.view.get().presence);
-                const auto winner = election.winner(devices, now, "battery.alerts");
-                if (!winner) return engine::Nobody();
-                return *winner;
-            }};
+    return {
+        .name = "communication",
+        .run = [state = state_](AccountContext account) { return run_account(state, std::move(account)); },
+        .battery_alert_winner = [state = state_](const std::vector<DeviceRecord>& devices,
+                                                 Timestamp now) -> engine::AlertWinner {
+            const model::LiveAlertElection election(state->shared.view.get().presence);
+            const auto winner = election.winner(devices, now, "battery.alerts");
+            if (!winner) return engine::Nobody();
+            return *winner;
+        }};
 }
 
 async::WatchReader<CommunicationView> CommunicationEngine::view() const {

@@ -33,13 +33,14 @@ struct CommunicationPorts {
 };
 
 // Brings a phone's calls, messages, notifications and one-time codes to the person's other devices, and what
-// they do with them back to the phone. Every device runs the same engine; its ports and its capabilities decide
-// what it gives and what it takes. Copies are the same engine.
+// they do with them back to the phone. Every device runs the same engine; its ports and its capabilities
+// decide what it gives and what it takes. Copies are the same engine.
 class CommunicationEngine {
 public:
     explicit CommunicationEngine(CommunicationPorts ports);
 
-    // Runs for one account at a time. Refuses to where this device claims a capability that it has no port for.
+    // Runs for one account at a time. Refuses to where this device claims a capability that it has no port
+    // for.
     engine::AccountFeature feature() const;
 
     // Empty while no account is there.

@@ -22,16 +22,16 @@ using engine::EngineError;
 using engine::EngineResult;
 using model::CapabilitySet;
 using model::DeviceRecord;
-using testing::PlayedPhone;
 using ::testing::ElementsAre;
+using testing::PlayedPhone;
 
 CapabilitySet capabilities(std::initializer_list<model::KnownCapability> all) {
     return {all.begin(), all.end()};
 }
-const CapabilitySet kPhone = capabilities(
-    {"link.quic", "presence.live", "notifications.source", "notifications.sink", "telephony.source",
-     "telephony.dial.v1", "telephony.status.v1", "telephony.contacts.v1", "telephony.history.v1", "sms.source",
-     "otp.source"});
+const CapabilitySet kPhone =
+    capabilities({"link.quic", "presence.live", "notifications.source", "notifications.sink",
+                  "telephony.source", "telephony.dial.v1", "telephony.status.v1", "telephony.contacts.v1",
+                  "telephony.history.v1", "sms.source", "otp.source"});
 const CapabilitySet kDesktop =
     capabilities({"link.quic", "notifications.sink", "sms.sink", "telephony.control"});
 
@@ -88,7 +88,8 @@ public:
     }
 
 private:
-    Device start_on(std::shared_ptr<link::QuicLinkSession> links, int device, CommunicationPorts ports) const {
+    Device start_on(std::shared_ptr<link::QuicLinkSession> links, int device,
+                    CommunicationPorts ports) const {
         CommunicationEngine engine(std::move(ports));
         engine::AccountContext context = account(device);
         context.link = links;
@@ -182,7 +183,8 @@ Task<> mirror() {
     loud.notification.set_alerting(true);
     phone->notify(loud);
     co_await async::sleep(1s);
-    EXPECT_THAT(titles(desktop), ::testing::AllOf(::testing::HasSubstr("Grace "), ::testing::HasSubstr("Edsger! ")));
+    EXPECT_THAT(titles(desktop),
+                ::testing::AllOf(::testing::HasSubstr("Grace "), ::testing::HasSubstr("Edsger! ")));
 
     // What the desktop does with them.
     const Link link = co_await desktop.link_to(1);
@@ -476,9 +478,9 @@ Task<> misbehave() {
     }
     v1::OneTimeCode code;
     code.set_code("4821");
-    for (const auto& [message, answer] : {Case{v1::CallDialRequest(), kDenied}, Case{twins, kInvalid},
-                                          Case{v1::AppIcon(), kInvalid}, Case{code, kInvalid},
-                                          Case{call("", v1::CallState::Ringing), kInvalid}}) {
+    for (const auto& [message, answer] :
+         {Case{v1::CallDialRequest(), kDenied}, Case{twins, kInvalid}, Case{v1::AppIcon(), kInvalid},
+          Case{code, kInvalid}, Case{call("", v1::CallState::Ringing), kInvalid}}) {
         co_await to_desktop->send(message);
         co_await async::sleep(1s);
         EXPECT_EQ(desktop.engine.failure().get(), EngineError(answer)) << message.number();

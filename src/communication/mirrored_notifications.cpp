@@ -44,7 +44,8 @@ EngineResult<void> MirroredNotifications::receive(const Link& link,
     return {};
 }
 
-EngineResult<void> MirroredNotifications::receive(const Link& link, const v1::NotificationSnapshot& snapshot) {
+EngineResult<void> MirroredNotifications::receive(const Link& link,
+                                                  const v1::NotificationSnapshot& snapshot) {
     if (std::cmp_greater(snapshot.notifications_size(), kMost)) return refuse(kInvalid);
     ByKey all;
     std::set<std::string> icons;
@@ -81,7 +82,8 @@ bool MirroredNotifications::prune() {
 
 void MirroredNotifications::request_icon(const Link& link, const std::string& id) {
     std::set<std::string>& requests = icon_requests_[link->peer()];
-    if (id.empty() || icons_.contains(id) || requests.size() >= kMostIconRequests || !requests.insert(id).second)
+    if (id.empty() || icons_.contains(id) || requests.size() >= kMostIconRequests ||
+        !requests.insert(id).second)
         return;
     v1::AppIconRequest request;
     request.set_app_icon_id(id);
@@ -117,8 +119,7 @@ void MirroredNotifications::dismiss_duplicates(const v1::NotificationPosted& dis
 }
 
 void MirroredNotifications::refresh(const std::vector<v1::NotificationPosted>& shown,
-                                    const ScreenPrivacy& privacy,
-                                    CommunicationView& view) const {
+                                    const ScreenPrivacy& privacy, CommunicationView& view) const {
     const bool is_private = privacy.is_locked == false && !privacy.is_shared;
     for (const auto& [peer, notifications] : remote_) {
         auto& mirrored = view.notifications[peer];

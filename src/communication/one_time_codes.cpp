@@ -130,10 +130,11 @@ Result<bool, CodeRejection> OfferedCodes::admit(const model::DeviceId& device, c
     constexpr auto kLatest = static_cast<std::uint64_t>(std::numeric_limits<std::int64_t>::max());
     const std::uint64_t received = code.received_at_ms();
     const std::uint64_t expires = code.expires_at_ms();
-    if (now_ms > std::numeric_limits<std::uint64_t>::max() - kCodeLifeMs || received > kLatest - kCodeLifeMs ||
-        expires != received + kCodeLifeMs)
+    if (now_ms > std::numeric_limits<std::uint64_t>::max() - kCodeLifeMs ||
+        received > kLatest - kCodeLifeMs || expires != received + kCodeLifeMs)
         return std::unexpected(CodeRejection::BadWindow);
-    if (received > now_ms && received - now_ms > kClockErrorMs) return std::unexpected(CodeRejection::TooEarly);
+    if (received > now_ms && received - now_ms > kClockErrorMs)
+        return std::unexpected(CodeRejection::TooEarly);
     if (now_ms > expires && now_ms - expires > kClockErrorMs) return std::unexpected(CodeRejection::TooLate);
 
     std::deque<Entry>& entries = devices_[device];

@@ -40,8 +40,8 @@ class OfferedCodes {
 public:
     using ByDevice = std::map<model::DeviceId, std::vector<proto::Kept<v1::OneTimeCode>>>;
 
-    // False for one that was offered before. Of each device the latest 32 are kept, and of those with the same
-    // code and origin the latest one.
+    // False for one that was offered before. Of each device the latest 32 are kept, and of those with the
+    // same code and origin the latest one.
     Result<bool, CodeRejection> admit(const model::DeviceId& device, const v1::OneTimeCode& code,
                                       std::uint64_t now_ms);
 

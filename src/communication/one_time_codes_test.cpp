@@ -50,7 +50,8 @@ TEST(OneTimeCodes, AreFoundInWhatPeopleReceive) {
         EXPECT_FALSE(valid_code(bad)) << bad;
 }
 
-v1::OneTimeCode offer(std::string_view code, std::uint64_t received = kNow, std::uint64_t life = kCodeLifeMs) {
+v1::OneTimeCode offer(std::string_view code, std::uint64_t received = kNow,
+                      std::uint64_t life = kCodeLifeMs) {
     v1::OneTimeCode offer;
     offer.set_code(std::string(code));
     offer.set_received_at_ms(received);

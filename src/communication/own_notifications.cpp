@@ -84,8 +84,8 @@ EngineResult<void> OwnNotifications::take_event(const SourceNotification& posted
     all_.insert_or_assign(key, *std::move(own));
     if (find_included(key)) {
         peers_.broadcast(*notification, {"notifications.sink"}, kWorthAWake);
-        codes_.publish_code(notification->title() + "\n" + notification->text(), notification->app_name(), key,
-                            notification->posted_at_ms());
+        codes_.publish_code(notification->title() + "\n" + notification->text(), notification->app_name(),
+                            key, notification->posted_at_ms());
     } else if (was_included) {
         tell_removal(key, Removed::NoLongerShared);
     }

@@ -43,8 +43,8 @@ Pattern::Pattern(std::string_view expression) {
 
 std::optional<Piece> Pattern::find(std::string_view text, std::size_t from) const {
     const std::unique_ptr<pcre2_match_data, Free> found(pcre2_match_data_create(1, nullptr));
-    const int result = pcre2_match(code_of(code_), reinterpret_cast<PCRE2_SPTR>(text.data()), text.size(), from,
-                                   PCRE2_NO_UTF_CHECK, found.get(), limits());
+    const int result = pcre2_match(code_of(code_), reinterpret_cast<PCRE2_SPTR>(text.data()), text.size(),
+                                   from, PCRE2_NO_UTF_CHECK, found.get(), limits());
     if (result == PCRE2_ERROR_NOMATCH) return std::nullopt;
     if (result < 0) return Piece{from, text.size()};
     const std::size_t* ends = pcre2_get_ovector_pointer(found.get());

@@ -17,8 +17,8 @@ namespace pelisto::communication {
 using Link = std::shared_ptr<link::PeerLink>;
 
 // The devices of the account, as a session sees them: what each may say and hear, the link on which it has
-// greeted us, and how to tell it something. A device that comes back has a new link. What still comes from the
-// old one, or was meant for it, no longer counts.
+// greeted us, and how to tell it something. A device that comes back has a new link. What still comes from
+// the old one, or was meant for it, no longer counts.
 class Peers {
 public:
     using Capabilities = std::initializer_list<model::KnownCapability>;
@@ -35,7 +35,7 @@ public:
     std::vector<model::DeviceId> others_with(Capabilities any) const;
 
     bool is_current(const Link& link) const;
-    bool has_greeted(const Link& link) const;  // and is current
+    bool has_greeted(const Link& link) const;           // and is current
     Link open_link(const model::DeviceId& peer) const;  // on which it has greeted us, or null
     const std::map<model::DeviceId, Link>& greeted() const { return greeted_; }
     void greet(const Link& link) { greeted_[link->peer()] = link; }

@@ -113,9 +113,8 @@ Jobs::Job PhoneService::send_once(Request name, v1::SmsSend request) {
 }
 
 void PhoneService::prune() {
-    std::erase_if(receipts_, [](const auto& each) {
-        return each.second.result && is_old(each.second.started_at);
-    });
+    std::erase_if(receipts_,
+                  [](const auto& each) { return each.second.result && is_old(each.second.started_at); });
     std::erase_if(dials_, [](const auto& each) { return is_old(each.second); });
 }
 

@@ -14,8 +14,8 @@
 
 namespace pelisto::communication {
 
-// The telephone of this device, as far as there is one, in the hands of peers. A peer that asks again, since it
-// has heard nothing, makes no second call and sends no second message.
+// The telephone of this device, as far as there is one, in the hands of peers. A peer that asks again, since
+// it has heard nothing, makes no second call and sends no second message.
 class PhoneService {
 public:
     struct Ports {

@@ -9,14 +9,14 @@
 
 namespace pelisto::communication {
 
-// Where the person is: which device they last touched, as the devices tell each other. So each of them knows by
-// itself whether it is the one to ring.
+// Where the person is: which device they last touched, as the devices tell each other. So each of them knows
+// by itself whether it is the one to ring.
 class Presence {
 public:
     explicit Presence(Peers& peers) : peers_(peers) {}
 
-    // How the person uses this device. Peers hear of it at most every ten seconds: gives the time from which on
-    // it should be told again, if it was too early.
+    // How the person uses this device. Peers hear of it at most every ten seconds: gives the time from which
+    // on it should be told again, if it was too early.
     std::optional<async::Instant> update(const std::optional<model::PresenceReport>& report);
 
     engine::EngineResult<void> receive(const Link& link, const v1::Presence& presence);

@@ -112,8 +112,7 @@ bool valid_notification(const v1::NotificationPosted& notification) {
     const bool actions_are_good = std::ranges::all_of(notification.actions(), [&](const auto& action) {
         return required(action.id(), kLongestId) && ids.insert(action.id()).second;
     });
-    return actions_are_good &&
-           (notification.app_icon_id().empty() || hex_digest(notification.app_icon_id()));
+    return actions_are_good && (notification.app_icon_id().empty() || hex_digest(notification.app_icon_id()));
 }
 
 std::string notification_key(const NotificationSalt& salt, std::string_view source_key) {

@@ -56,11 +56,11 @@ TEST(Protocol, LimitsWhatCallsMaySay) {
     command.set_action(v1::CallCommand::ReplyWithText);
     command.set_reply_text(std::string(16'000, ' '));
     using Command = v1::CallCommand;
-    check<Command>(command, valid_command,
-                   {{"a long reply", [](Command& m) { m.set_reply_text(std::string(16'001, 'x')); }},
-                    {"a reply with another action",
-                     [](Command& m) { m.set_action(static_cast<Command::Action>(3)); }},
-                    {"no such action", [](Command& m) { m.set_action(static_cast<Command::Action>(9)); }}});
+    check<Command>(
+        command, valid_command,
+        {{"a long reply", [](Command& m) { m.set_reply_text(std::string(16'001, 'x')); }},
+         {"a reply with another action", [](Command& m) { m.set_action(static_cast<Command::Action>(3)); }},
+         {"no such action", [](Command& m) { m.set_action(static_cast<Command::Action>(9)); }}});
 
     v1::CallDialRequest dial;
     dial.set_request_id("1");
@@ -87,8 +87,9 @@ TEST(Protocol, LimitsWhatRequestsMayAsk) {
     send.set_address("112");
     send.set_body("Merhaba");
     using Send = v1::SmsSend;
-    check<Send>(send, valid_send, {{"nothing to say", [](Send& m) { m.set_body("\n"); }},
-                                   {"nobody to say it to", [](Send& m) { m.clear_address(); }}});
+    check<Send>(send, valid_send,
+                {{"nothing to say", [](Send& m) { m.set_body("\n"); }},
+                 {"nobody to say it to", [](Send& m) { m.clear_address(); }}});
 
     v1::ContactsSearchRequest contacts;
     contacts.set_request_id("1");
@@ -140,13 +141,12 @@ TEST(Protocol, LimitsWhatNotificationsMaySay) {
     notification.add_actions()->set_id("reply");
     for (int i = 0; i < 10; ++i) notification.add_conversation();
     using Notification = v1::NotificationPosted;
-    check<Notification>(
-        notification, valid_notification,
-        {{"a long conversation", [](Notification& m) { m.add_conversation(); }},
-         {"a doubled button", [](Notification& m) { m.add_actions()->set_id("reply"); }},
-         {"an icon", [](Notification& m) { m.set_app_icon_id(std::string(64, 'f')); }, true},
-         {"half an icon", [](Notification& m) { m.set_app_icon_id(std::string(63, 'f')); }},
-         {"a key in capitals", [](Notification& m) { m.set_key(std::string(32, 'A')); }}});
+    check<Notification>(notification, valid_notification,
+                        {{"a long conversation", [](Notification& m) { m.add_conversation(); }},
+                         {"a doubled button", [](Notification& m) { m.add_actions()->set_id("reply"); }},
+                         {"an icon", [](Notification& m) { m.set_app_icon_id(std::string(64, 'f')); }, true},
+                         {"half an icon", [](Notification& m) { m.set_app_icon_id(std::string(63, 'f')); }},
+                         {"a key in capitals", [](Notification& m) { m.set_key(std::string(32, 'A')); }}});
 }
 
 TEST(Protocol, KnowsNotificationsByKeysThatTellNothing) {

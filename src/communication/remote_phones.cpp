@@ -99,7 +99,8 @@ bool RemotePhones::prune() {
     const auto lacks = [&](model::KnownCapability capability) {
         return [this, capability](const auto& device) { return !peers_.has(device.first, capability); };
     };
-    return std::erase_if(sims_, lacks("sms.source")) + std::erase_if(statuses_, lacks("telephony.status.v1")) >
+    return std::erase_if(sims_, lacks("sms.source")) +
+               std::erase_if(statuses_, lacks("telephony.status.v1")) >
            0;
 }
 

@@ -121,8 +121,8 @@ Session::Ending Session::follow_presence() {
     while (presence) {
         const auto again = presence_.update(presence->get_and_mark());
         changed_.notify();
-        const auto event = co_await async::select(
-            presence->changed(), async::sleep_until(again.value_or(async::Instant::max())));
+        const auto event = co_await async::select(presence->changed(),
+                                                  async::sleep_until(again.value_or(async::Instant::max())));
         if (event.index() == 0 && !std::get<0>(event)) presence.reset();
     }
     presence_.update(std::nullopt);
@@ -275,7 +275,8 @@ const std::map<std::uint32_t, Session::Rule>& Session::rules() {
         rule(&Session::mirrored_, v1::NotificationSnapshot(), "notifications.source", {"notifications.sink"}),
         rule(&Session::mirrored_, v1::AppIcon(), "notifications.source", {"notifications.sink"}),
         rule(&Session::own_, v1::NotificationRemoved(), "notifications.source", {"notifications.sink"}),
-        rule(&Session::own_, v1::NotificationDismissRequest(), "notifications.sink", {"notifications.source"}),
+        rule(&Session::own_, v1::NotificationDismissRequest(), "notifications.sink",
+             {"notifications.source"}),
         rule(&Session::own_, v1::NotificationActionRequest(), "notifications.sink", {"notifications.source"}),
         rule(&Session::own_, v1::AppIconRequest(), "notifications.sink", {"notifications.source"}),
 
@@ -304,8 +305,8 @@ EngineResult<void> Session::receive(const Link& link, const proto::Body& message
     if (!is_heard) return refuse(kLinkEnded);
     const auto rule = rules().find(message.number());
     if (rule == rules().end()) return refuse(kInvalid);
-    const bool may_hear = std::ranges::any_of(rule->second.local,
-                                              [&](const auto& each) { return peers_.self().has(each); });
+    const bool may_hear =
+        std::ranges::any_of(rule->second.local, [&](const auto& each) { return peers_.self().has(each); });
     if (!may_hear || !peers_.has(link->peer(), rule->second.sender)) return refuse(kDenied);
     return rule->second.handle(*this, link, message);
 }

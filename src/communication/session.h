@@ -27,8 +27,8 @@ struct Shared {
     WaitingRequests requests;
 };
 
-// The work for one account: hears what peers and this machine say, one thing at a time, has the right part act
-// on it, and shows what comes of it. What goes wrong with one of them is noted, and the others go on.
+// The work for one account: hears what peers and this machine say, one thing at a time, has the right part
+// act on it, and shows what comes of it. What goes wrong with one of them is noted, and the others go on.
 class Session {
 public:
     Session(const CommunicationPorts& ports, Shared& shared, const engine::AccountContext& account);

@@ -105,9 +105,9 @@ Task<v1::SmsSendResult> send_sms(std::shared_ptr<SmsSource> sms, v1::SmsSend req
 Task<v1::ContactsList> read_contacts(std::shared_ptr<ContactsSource> contacts,
                                      v1::ContactsSearchRequest request) {
     const bool is_own = request.has_own_contact();
-    const auto page = co_await bounded(
-        is_own ? own_contact(contacts)
-               : contacts->search(request.query(), request.limit(), request.page_token()));
+    const auto page =
+        co_await bounded(is_own ? own_contact(contacts)
+                                : contacts->search(request.query(), request.limit(), request.page_token()));
     auto answer = answer_of(page, is_own ? 1 : request.limit(), &v1::ContactsList::mutable_contacts);
     answer.set_request_id(request.request_id());
     co_return answer;

@@ -12,9 +12,9 @@ namespace {
 using namespace std::chrono_literals;
 using async::Loop;
 using async::Task;
-using testing::PlayedPhone;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using testing::PlayedPhone;
 
 v1::SmsThreadsRequest threads_request() {
     v1::SmsThreadsRequest request;

@@ -71,7 +71,8 @@ public:
     Coming<NotificationEvent> events() override { return notify.items(); }
     Changing<std::set<std::string>> excluded() override { return excluded_packages.subscribe(); }
     Asked<void> dismiss(std::string source_key) override { return carry_out("dismiss " + source_key); }
-    Asked<void> act(std::string source_key, std::string action_id, std::optional<std::string> reply) override {
+    Asked<void> act(std::string source_key, std::string action_id,
+                    std::optional<std::string> reply) override {
         return carry_out("act " + source_key + " " + action_id + " " + reply.value_or("-"));
     }
     Asked<std::optional<Bytes>> icon(std::string /*id*/) override { return answer("icon", icon_png); }
@@ -80,7 +81,9 @@ public:
     Asked<NotificationSalt> salt() override { return answer("salt", NotificationSalt{1}); }
     Changing<std::vector<v1::CallState>> calls() override { return own_calls.subscribe(); }
     Changing<std::optional<v1::PhoneStatus>> status() override { return network.subscribe(); }
-    Asked<void> command(v1::CallCommand command) override { return carry_out("command " + command.call_id()); }
+    Asked<void> command(v1::CallCommand command) override {
+        return carry_out("command " + command.call_id());
+    }
     Asked<void> dial(std::string number, std::optional<std::string> sim_label) override {
         return carry_out("dial " + number + " " + sim_label.value_or("-"));
     }
@@ -95,7 +98,9 @@ public:
     Asked<ContactPage> search(std::string query, std::uint32_t /*limit*/, std::string /*page*/) override {
         return answer("search " + query, found_contacts);
     }
-    Asked<std::optional<v1::ContactsList::Contact>> single_contact() override { return answer("owner", owner); }
+    Asked<std::optional<v1::ContactsList::Contact>> single_contact() override {
+        return answer("owner", owner);
+    }
     Asked<CallLogPage> page(std::uint32_t /*limit*/, std::string /*page*/) override {
         return answer("calls", calls_before);
     }

@@ -12,6 +12,7 @@ Facts Sources::facts(ui_core::ReleaseProfile profile) const {
             .user = user.subscribe(),
             .offline_record = offline_record.subscribe(),
             .questions = questions.subscribe(),
+            .communication = communication.subscribe(),
             .health = health.subscribe(),
             .fleet = fleet.subscribe(),
             .fleet_features = fleet_features.health(),

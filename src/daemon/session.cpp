@@ -80,7 +80,10 @@ EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
     model::DeviceRecord allowed = device;
     allowed.fields.capabilities =
         ui_core::filter_capabilities(profile, std::move(allowed.fields.capabilities));
-    if (profile != ui_core::ReleaseProfile::Full) ports.links = nullptr;
+    if (!ui_core::runs_sync_engines(profile)) {
+        ports.links = nullptr;
+        communication.reset();
+    }
     if (!ports.links) offer(allowed, model::kPeerLink, false);
     if (!ports.alerts) offer(allowed, "battery.alerts", false);
     auto record = model::DeviceRecord::make(allowed.id, std::move(allowed.fields));

@@ -103,6 +103,8 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
         auto enabled = session->enable_google_sign_in(configuration.profile, *client);
         if (!enabled) return failure(enabled);
     }
+    // This machine has no telephone and no notifications of its own to share, but may show those of others.
+    if (ui_core::runs_sync_engines(profile)) session->communication = {.telephony_control = true};
     return session;
 }
 
