@@ -4,12 +4,13 @@
 
 namespace pelisto::async {
 
-void run_on_pool(std::function<void()> work, std::function<void()> done) {
-    constexpr std::size_t kThreads = 4;
+void run_on(Threads threads, std::function<void()> work, std::function<void()> done) {
     Loop::State& state = Loop::current().state();
-    if (!state.pool) state.pool.emplace(kThreads);
+    const bool is_patient = threads == Threads::Patient;
+    auto& pool = is_patient ? state.patient : state.pool;
+    if (!pool) pool.emplace(is_patient ? 1 : 4);
     ++state.clock_holds;
-    boost::asio::post(*state.pool, [&state, work = std::move(work), done = std::move(done)]() mutable {
+    boost::asio::post(*pool, [&state, work = std::move(work), done = std::move(done)]() mutable {
         work();
         boost::asio::post(state.io, [&state, work = std::move(work), done = std::move(done)] {
             --state.clock_holds;

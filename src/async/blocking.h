@@ -4,6 +4,7 @@
 #include "async/sync.h"
 #include "async/task.h"
 
+#include <cstdint>
 #include <exception>
 #include <functional>
 #include <memory>
@@ -12,25 +13,30 @@
 
 namespace pelisto::async {
 
-// Runs `work` on a thread of the pool, then `done` on that of the loop.
-void run_on_pool(std::function<void()> work, std::function<void()> done);
+enum class Threads : std::uint8_t { Pool, Patient };
+
+// Runs `work` on one of these threads, then `done` on that of the loop.
+void run_on(Threads threads, std::function<void()> work, std::function<void()> done);
 
 template <class F>
 class [[nodiscard]] Blocking {
 public:
     using T = std::invoke_result_t<F&>;
 
-    explicit Blocking(F function) : job_(std::make_shared<Job>(std::move(function))) {}
+    Blocking(Threads threads, F function)
+        : job_(std::make_shared<Job>(std::move(function))),
+          threads_(threads) {}
 
     bool poll(Node& node) {
         if (job_->done) return true;
         waiter_.wait(job_->waiting, node);
         if (!std::exchange(job_->started, true)) {
-            run_on_pool([job = job_] { job->run(); },
-                        [job = job_] {
-                            job->done = true;
-                            job->waiting.wake_all();
-                        });
+            run_on(
+                threads_, [job = job_] { job->run(); },
+                [job = job_] {
+                    job->done = true;
+                    job->waiting.wake_all();
+                });
         }
         return false;
     }
@@ -62,6 +68,7 @@ private:
     };
 
     std::shared_ptr<Job> job_;
+    Threads threads_;
     Waiter waiter_;
 };
 
@@ -70,7 +77,14 @@ private:
 // meanwhile.
 template <class F>
 Blocking<F> run_blocking(F function) {
-    return Blocking<F>(std::move(function));
+    return Blocking<F>(Threads::Pool, std::move(function));
+}
+
+// The same on a thread that works for these alone, in the order in which they were asked for: for what may
+// wait for a person for hours, such as their keyring, and would keep the four from all others.
+template <class F>
+Blocking<F> run_patiently(F function) {
+    return Blocking<F>(Threads::Patient, std::move(function));
 }
 
 // The same for work on what bears only one at a time, such as the files of a folder: functions run one after

@@ -38,6 +38,31 @@ Task<> use_pool(std::shared_ptr<std::atomic<int>> finished) {
     EXPECT_EQ(abandoned.index(), 1);
 }
 
+// Whoever waits for a person holds up nobody but those behind them, who keep their order.
+Task<> wait_for_a_person() {
+    const auto person = std::make_shared<std::binary_semaphore>(0);
+    const auto order = std::make_shared<std::string>();
+    auto first = run_patiently([person, order] {
+        person->acquire();
+        *order += "1";
+    });
+    auto event = co_await select(first, yield());
+    EXPECT_EQ(event.index(), 1);
+    // Abandoned at once, and done all the same.
+    event = co_await select(run_patiently([order] { *order += "2"; }), yield());
+    EXPECT_EQ(event.index(), 1);
+    for (int i = 0; i < 4; ++i) co_await run_blocking([] {});
+
+    EXPECT_FALSE(Loop::current().finish(1ms));
+    person->release();
+    EXPECT_TRUE(Loop::current().finish(1min));
+    EXPECT_EQ(*order, "12");
+}
+
+TEST(Blocking, IsPatientInOrder) {
+    Loop(Loop::Time::Virtual).run(wait_for_a_person());
+}
+
 TEST(Blocking, RunsBesideTheLoop) {
     const auto finished = std::make_shared<std::atomic<int>>(0);
     {

@@ -231,10 +231,22 @@ Loop::Loop(Time time) : state_(std::make_unique<State>(time)) {
 
 Loop::~Loop() {
     if (state_->roots > 0) broken("a task outlives its loop: declare it after what it uses");
-    if (state_->pool) state_->pool->join();  // abandoned work runs to its end
+    for (auto* threads : {&state_->pool, &state_->patient}) {
+        if (*threads) (*threads)->join();  // abandoned work runs to its end
+    }
     // What was dropped while the reactor held it unwinds now, on data of its own.
     while (state_->bridged > 0) state_->io.run_one();
     current_loop = nullptr;
+}
+
+bool Loop::finish(Duration limit) {
+    const Duration end = read_clock(CLOCK_BOOTTIME) + limit;
+    while (state_->clock_holds > 0 || state_->bridged > 0) {
+        const Duration left = end - read_clock(CLOCK_BOOTTIME);
+        if (left <= Duration::zero()) return false;
+        state_->io.run_one_for(left);
+    }
+    return true;
 }
 
 Loop& Loop::current() {

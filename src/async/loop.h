@@ -101,6 +101,10 @@ public:
         return main.done;
     }
 
+    // Gives work that was begun and abandoned this long, in real time, to come to its end. If it does not,
+    // the process has to leave without the loop's end, which would wait on: for a name server or a person.
+    bool finish(Duration limit);
+
     // Has the loop call a function. The only call that other threads may make.
     void post(std::function<void()> function);
 

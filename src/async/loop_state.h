@@ -57,6 +57,7 @@ struct Loop::State {
     int bridged = 0;  // operations of the reactor's own coroutines that have not unwound yet
 
     std::optional<boost::asio::thread_pool> pool;
+    std::optional<boost::asio::thread_pool> patient;  // one thread
 };
 
 }  // namespace pelisto::async

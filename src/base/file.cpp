@@ -43,13 +43,21 @@ private:
     int descriptor_;
 };
 
-// A name beside the file that nobody uses yet: ".tmp" and six characters.
+constexpr std::string_view kTemporaryStart = ".tmp";
+constexpr std::size_t kTemporaryRest = 6;
+constexpr std::string_view kTemporaryCharacters = "abcdefghijklmnopqrstuvwxyz012345";
+
+bool is_temporary_name(std::string_view name) {
+    return name.size() == kTemporaryStart.size() + kTemporaryRest && name.starts_with(kTemporaryStart) &&
+           name.find_first_not_of(kTemporaryCharacters, kTemporaryStart.size()) == std::string_view::npos;
+}
+
+// A name beside the file that nobody uses yet.
 Result<std::filesystem::path, std::error_code> temporary_name(const std::filesystem::path& path) {
-    constexpr std::string_view kCharacters = "abcdefghijklmnopqrstuvwxyz012345";
-    const auto bytes = random_bytes<6>();
+    const auto bytes = random_bytes<kTemporaryRest>();
     if (!bytes) return std::unexpected(std::make_error_code(std::errc::io_error));
-    std::string name = ".tmp";
-    for (const std::uint8_t byte : *bytes) name += kCharacters[byte % kCharacters.size()];
+    std::string name(kTemporaryStart);
+    for (const std::uint8_t byte : *bytes) name += kTemporaryCharacters[byte % kTemporaryCharacters.size()];
     return path.parent_path() / name;
 }
 
@@ -106,6 +114,20 @@ FileResult replace_file(const std::filesystem::path& path, std::string_view cont
 
 FileResult create_file(const std::filesystem::path& path, std::string_view contents) {
     return put_in_place(path, contents, RENAME_NOREPLACE);
+}
+
+void remove_leftovers(const std::filesystem::path& folder, Timestamp now) {
+    constexpr std::int64_t kSeconds = 60;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        struct stat status{};
+        if (is_temporary_name(entry->path().filename().native()) &&
+            ::lstat(entry->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+            now.unix_seconds() - status.st_mtime >= kSeconds) {
+            ::unlink(entry->path().c_str());
+        }
+    }
 }
 
 Result<std::string, std::error_code> read_file(const std::filesystem::path& path, std::size_t limit) {

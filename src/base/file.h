@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "base/time.h"
 
 #include <filesystem>
 #include <string>
@@ -24,6 +25,10 @@ FileResult replace_file(const std::filesystem::path& path, std::string_view cont
 
 // Fails with std::errc::file_exists where there is one already, and leaves it alone.
 FileResult create_file(const std::filesystem::path& path, std::string_view contents);
+
+// Removes what these calls have left in the folder, and in those below it, when their process was killed.
+// What is not a minute old yet may still be written.
+void remove_leftovers(const std::filesystem::path& folder, Timestamp now);
 
 // Fails with std::errc::file_too_large above the limit, in bytes, without reading more than that.
 Result<std::string, std::error_code> read_file(const std::filesystem::path& path, std::size_t limit);

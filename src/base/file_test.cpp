@@ -66,6 +66,23 @@ TEST(File, AFailureKeepsTheOldFileAndLeavesNothingBeside) {
     EXPECT_EQ(replace_file(folder / "none" / "file", "").error(), std::errc::no_such_file_or_directory);
 }
 
+TEST(File, LeftoversOfKilledProcessesGo) {
+    const testing::TestFolder folder;
+    ASSERT_TRUE(make_folder(folder / "sub"));
+    for (const char* name : {"sub/.tmpabc012", ".tmpabcdef", ".tmpabcdef.json", ".tmp", "tmpabcdef"}) {
+        ASSERT_TRUE(create_file(folder / name, ""));
+    }
+    struct stat made{};
+    ASSERT_EQ(::stat((folder / ".tmpabcdef").c_str(), &made), 0);
+    const Timestamp then = *Timestamp::from_unix(made.st_mtime);
+    remove_leftovers(folder.path(), then + std::chrono::seconds(59));
+    EXPECT_EQ(folder.names().size(), 5) << "somebody may still be writing";
+    remove_leftovers(folder.path(), then + std::chrono::seconds(61));
+    EXPECT_EQ(folder.names(), (Names{".tmp", ".tmpabcdef.json", "sub", "tmpabcdef"}));
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "sub"));
+    remove_leftovers(folder / "missing", then);
+}
+
 TEST(File, FoldersAreMadeForTheirOwnerOnly) {
     const testing::TestFolder folder;
     ASSERT_TRUE(make_folder(folder / "a" / "b" / ""));

@@ -13,6 +13,7 @@
 #include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace pelisto::inline base::testing {
@@ -38,6 +39,14 @@ void set_writable(const std::filesystem::path& path, bool writable) {
     } else {
         must(::chmod(path.c_str(), writable ? 0700 : 0500) == 0, "chmod");
     }
+}
+
+std::mutex disk_mutex;
+std::function<bool()> disk_fails;
+
+void set_disk(std::function<bool()> fails) {
+    const std::lock_guard lock(disk_mutex);
+    disk_fails = std::move(fails);
 }
 
 }  // namespace
@@ -85,6 +94,14 @@ FullDisk::~FullDisk() {
     ::setrlimit(RLIMIT_FSIZE, &limit);
 }
 
+FailingDisk::FailingDisk(std::function<bool()> fails) {
+    set_disk(std::move(fails));
+}
+
+FailingDisk::~FailingDisk() {
+    set_disk(nullptr);
+}
+
 struct LogCapture::State {
     std::mutex mutex;
     std::vector<std::string> lines;
@@ -114,3 +131,13 @@ bool LogCapture::contains(std::string_view text) const {
 }
 
 }  // namespace pelisto::inline base::testing
+
+// In place of the system's in each test program: every file of ours goes through it.
+extern "C" int fsync(int file) {
+    const std::lock_guard lock(pelisto::testing::disk_mutex);
+    if (pelisto::testing::disk_fails && pelisto::testing::disk_fails()) {
+        errno = EIO;
+        return -1;
+    }
+    return static_cast<int>(::syscall(SYS_fsync, file));
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -49,6 +50,16 @@ public:
 
 private:
     unsigned long limit_;
+};
+
+// While it lives, each file that is to be put on the disk is first asked for, from any thread: whether the
+// disk fails then.
+class FailingDisk {
+public:
+    explicit FailingDisk(std::function<bool()> fails);
+    FailingDisk(const FailingDisk&) = delete;
+    FailingDisk& operator=(const FailingDisk&) = delete;
+    ~FailingDisk();
 };
 
 // Collects the lines of the log, of all levels, in place of standard error.

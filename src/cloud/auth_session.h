@@ -2,9 +2,11 @@
 
 #include "async/task.h"
 #include "async/watch.h"
+#include "base/time.h"
 #include "cloud/failure.h"
 #include "model/signed_in_user.h"
 
+#include <chrono>
 #include <optional>
 #include <string>
 
@@ -28,7 +30,8 @@ public:
     virtual async::Task<CloudResult<void>> sign_out() = 0;
 };
 
-// Where one refresh token is kept between runs.
+// Where one refresh token is kept between runs. What it was asked to do it does in that order, also where
+// nobody waits for it any more: a late call would undo what came after it.
 class RefreshTokenStore {
 public:
     virtual ~RefreshTokenStore() = default;
@@ -37,6 +40,27 @@ public:
 
     // Without a token, removes what is there; nothing there is a success too.
     virtual async::Task<CloudResult<void>> replace(std::optional<std::string> token) = 0;
+
+    // The person has just asked to sign in: if they left it locked before, it may ask them once more.
+    virtual void ask_again() {}
+};
+
+// How long to wait for a store that may be waiting for the person.
+inline constexpr Duration kStorePatience = std::chrono::seconds(3);
+
+// Knows whose refresh token is kept, for a start without the cloud. It keeps the order as the store does, and
+// a record that can't be written is worth a warning and no more.
+class AccountMemory {
+public:
+    virtual ~AccountMemory() = default;
+
+    // For whoever has just signed in, right after the token was kept.
+    virtual async::Task<> remember(std::string user_id, std::string refresh_token) = 0;
+
+    // For a new token of the same person. Where nobody is remembered it stays so: they may have wished it.
+    virtual async::Task<> renew(std::string user_id, std::string refresh_token) = 0;
+
+    virtual async::Task<CloudResult<void>> forget() = 0;
 };
 
 }  // namespace pelisto::cloud

@@ -17,7 +17,7 @@ namespace pelisto::cloud {
 //     const auto user = co_await services.auth->restore();
 struct CloudServices {
     CloudServices(model::DeviceId its_device, FirebaseConfig config, std::shared_ptr<HttpTransport> http,
-                  std::shared_ptr<RefreshTokenStore> store);
+                  std::shared_ptr<RefreshTokenStore> store, std::shared_ptr<AccountMemory> memory = nullptr);
 
     // The account of whom AuthSession::user() names.
     CloudResult<FirestoreFleetRepository> repository_for_user(std::string user_id) const;

@@ -122,16 +122,18 @@ async::Task<CloudResult<SignedInUser>> DesktopGoogleSignIn::sign_in() {
 
 async::Task<CloudResult<SignedInUser>> DesktopGoogleSignIn::sign_in_with_browser(Opener open) {
     const auto lock = co_await lock_.lock();
+    store_->ask_again();
     auto proof = co_await ask_provider(client_, *http_, std::move(open));
     if (!proof) co_return failure(proof);
     auto user = co_await session_->sign_in_with_google_id_token(std::move(proof->id_token));
     if (!user) co_return user;
 
-    auto stored = co_await store_->replace(std::move(proof->refresh_token));
-    if (stored) co_return user;
+    auto stored =
+        co_await async::with_timeout(kStorePatience, store_->replace(std::move(proof->refresh_token)));
+    if (!stored || *stored) co_return user;
     auto signed_out = co_await session_->sign_out();  // half a sign-in is none
     if (!signed_out) co_return failure(signed_out);
-    co_return failure(stored);
+    co_return failure(*stored);
 }
 
 async::Task<CloudResult<void>> DesktopGoogleSignIn::sign_out() {

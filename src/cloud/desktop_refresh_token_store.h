@@ -1,9 +1,9 @@
 #pragma once
 
-#include "async/sync.h"
 #include "cloud/auth_session.h"
 #include "cloud/config.h"
 #include "cloud/installed_client.h"
+#include "platform/keyring.h"
 
 #include <memory>
 #include <optional>
@@ -19,22 +19,27 @@ public:
     using Created = CloudResult<std::shared_ptr<DesktopRefreshTokenStore>>;
 
     // For DesktopGoogleSignIn and for FirebaseAuthSession. A blank profile is InvalidInput.
-    static Created for_google(const InstalledGoogleClient& client, std::string_view profile);
-    static Created for_firebase(const FirebaseConfig& config, std::string_view profile);
+    static Created for_google(const InstalledGoogleClient& client, std::string_view profile,
+                              std::shared_ptr<platform::Keyring> keyring);
+    static Created for_firebase(const FirebaseConfig& config, std::string_view profile,
+                                std::shared_ptr<platform::Keyring> keyring);
 
     // Both fail with CredentialStorage where there is no keyring, or it refuses.
     async::Task<CloudResult<std::optional<std::string>>> read() override;
     async::Task<CloudResult<void>> replace(std::optional<std::string> token) override;
+    void ask_again() override { keyring_->ask_again(); }
 
     const std::string& target() const { return target_; }  // the entry's name
 
 private:
-    explicit DesktopRefreshTokenStore(std::string target) : target_(std::move(target)) {}
+    DesktopRefreshTokenStore(std::string target, std::shared_ptr<platform::Keyring> keyring)
+        : target_(std::move(target)),
+          keyring_(std::move(keyring)) {}
     static Created create(std::string_view kind, std::string_view first, std::string_view second,
-                          std::string_view profile);
+                          std::string_view profile, std::shared_ptr<platform::Keyring> keyring);
 
     const std::string target_;
-    const std::shared_ptr<async::Mutex> lock_ = std::make_shared<async::Mutex>();
+    const std::shared_ptr<platform::Keyring> keyring_;
 };
 
 }  // namespace pelisto::cloud

@@ -1,7 +1,7 @@
 #include "cloud/desktop_refresh_token_store.h"
 
 #include "async/async.h"
-#include "platform/vault_testing.h"
+#include "platform/keyring_testing.h"
 
 #include <gtest/gtest.h>
 
@@ -17,18 +17,19 @@ std::string target_of(const DesktopRefreshTokenStore::Created& store) {
 TEST(DesktopRefreshTokenStore, NamesItsEntryByWhatItIsFor) {
     const FirebaseConfig config = *FirebaseConfig::create("demo", "key");
     const auto firebase = [&](std::string_view profile) {
-        return target_of(DesktopRefreshTokenStore::for_firebase(config, profile));
+        return target_of(DesktopRefreshTokenStore::for_firebase(config, profile, nullptr));
     };
     EXPECT_EQ(firebase("default"), "firebase-CGsH9wc0krZ8HTadALktheH0iFtYj2j9fCGDMYyqIDA");
     EXPECT_NE(firebase("work"), firebase(" work"));
     EXPECT_EQ(firebase(" \t"), "Invalid input: credential profile");
-    EXPECT_EQ(target_of(DesktopRefreshTokenStore::for_google({.client_id = "client"}, "default")),
+    EXPECT_EQ(target_of(DesktopRefreshTokenStore::for_google({.client_id = "client"}, "default", nullptr)),
               "google-MXki57TD-bIAmkbnbxuxw4WLnlmp06lzjx8DKfp058M");
 }
 
 Task<> keep_tokens() {
     const FirebaseConfig config = *FirebaseConfig::create("demo", "key");
-    const auto store = *DesktopRefreshTokenStore::for_firebase(config, "default");
+    const auto keyring = std::make_shared<platform::Keyring>();
+    const auto store = *DesktopRefreshTokenStore::for_firebase(config, "default", keyring);
     EXPECT_EQ(co_await store->read(), std::nullopt);
     EXPECT_TRUE(co_await store->replace(std::nullopt));
 
@@ -38,15 +39,18 @@ Task<> keep_tokens() {
     abandoned.stop();
     EXPECT_EQ(co_await store->read(), "first");
     EXPECT_TRUE(co_await store->replace("second"));
-    EXPECT_EQ(co_await (*DesktopRefreshTokenStore::for_firebase(config, "default"))->read(), "second");
-    EXPECT_EQ(co_await (*DesktopRefreshTokenStore::for_firebase(config, "work"))->read(), std::nullopt);
+    EXPECT_EQ(co_await (*DesktopRefreshTokenStore::for_firebase(config, "default", keyring))->read(),
+              "second");
+    EXPECT_EQ(co_await (*DesktopRefreshTokenStore::for_firebase(config, "work", keyring))->read(),
+              std::nullopt);
 
     EXPECT_TRUE(co_await store->replace(std::nullopt));
     EXPECT_EQ(co_await store->read(), std::nullopt);
 }
 
 Task<> fail_without_a_keyring() {
-    const auto store = *DesktopRefreshTokenStore::for_google({.client_id = "client"}, "default");
+    const auto store = *DesktopRefreshTokenStore::for_google({.client_id = "client"}, "default",
+                                                             std::make_shared<platform::Keyring>());
     EXPECT_EQ(co_await store->read(), std::unexpected(CloudFailure::CredentialStorage));
     EXPECT_EQ(co_await store->replace("first"), std::unexpected(CloudFailure::CredentialStorage));
     EXPECT_EQ(co_await store->replace(std::nullopt), std::unexpected(CloudFailure::CredentialStorage));

@@ -8,10 +8,12 @@
 namespace pelisto::cloud {
 
 FirebaseAuthSession::FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<HttpTransport> http,
-                                         std::shared_ptr<RefreshTokenStore> store)
+                                         std::shared_ptr<RefreshTokenStore> store,
+                                         std::shared_ptr<AccountMemory> memory)
     : config_(std::move(config)),
       http_(std::move(http)),
       store_(std::move(store)),
+      memory_(std::move(memory)),
       identity_(config_, *http_) {}
 
 // ---- Signing in ----
@@ -37,30 +39,37 @@ async::Task<CloudResult<SignedInUser>> FirebaseAuthSession::sign_in(Credential k
 
     auto session = co_await identity_.sign_in(kind, std::move(credential));
     if (!session) co_return failure(session);
-    auto saved = co_await save(session->tokens.refresh_token);
-    if (!saved) co_return failure(saved);
+    auto kept = co_await keep(session->user.user_id, session->tokens.refresh_token, &AccountMemory::remember);
+    if (!kept) co_return failure(kept);
     SignedInUser user = session->user;
     publish(std::move(*session));
     co_return user;
 }
 
 async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::restore() {
-    const auto lock = co_await lock_.lock();
-    if (session_) co_return session_->user;
-    if (!store_) co_return std::nullopt;
-    auto stored = co_await store_->read();
+    CloudResult<std::optional<std::string>> stored;
+    async::Mutex::Guard lock;
+    for (;;) {
+        // The keyring may wait for the person, who may sign in meanwhile.
+        const std::uint64_t changes = store_changes_;
+        if (store_ && !session_) stored = co_await store_->read();
+        lock = co_await lock_.lock();
+        if (session_) co_return session_->user;
+        if (changes == store_changes_) break;
+        lock.release();
+    }
     if (!stored) co_return failure(stored);
     if (!*stored) co_return std::nullopt;
 
     auto refreshed = co_await identity_.exchange_refresh(std::move(**stored));
     if (!refreshed) {
         if (refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
-        auto removed = co_await save(std::nullopt);
+        auto removed = co_await remove();
         if (!removed) co_return failure(removed);
         co_return std::nullopt;
     }
-    auto saved = co_await save(refreshed->tokens.refresh_token);
-    if (!saved) co_return failure(saved);
+    auto kept = co_await keep(refreshed->user_id, refreshed->tokens.refresh_token, &AccountMemory::remember);
+    if (!kept) co_return failure(kept);
     auto user = co_await identity_.look_up(refreshed->tokens.id_token, std::move(refreshed->user_id));
     if (!user) co_return failure(user);
     publish(Session{*user, std::move(refreshed->tokens)});
@@ -91,7 +100,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
         co_return std::unexpected(CloudFailure::InvalidRefreshToken);
     }
     session_->tokens = std::move(refreshed->tokens);
-    co_return co_await save(session_->tokens.refresh_token);
+    co_return co_await keep(session_->user.user_id, session_->tokens.refresh_token, &AccountMemory::renew);
 }
 
 async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string id_token) {
@@ -110,7 +119,8 @@ async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string
 
 async::Task<CloudResult<void>> FirebaseAuthSession::sign_out() {
     const auto lock = co_await lock_.lock();
-    auto removed = co_await save(std::nullopt);
+    // However long it takes: with the token still there, the next run would sign the person in again.
+    auto removed = co_await remove();
     if (removed) publish(std::nullopt);
     co_return removed;
 }
@@ -141,11 +151,11 @@ async::Task<CloudResult<AccountDeletion>> FirebaseAuthSession::delete_account(st
 
 // ---- The session itself ----
 
-// Whoever's credentials were refused is signed out, even if the vault keeps its entry.
+// Whoever's credentials were refused is signed out, even if the keyring keeps its entry.
 async::Task<CloudResult<void>> FirebaseAuthSession::drop_credentials() {
-    auto removed = co_await save(std::nullopt);
+    const auto removed = co_await async::with_timeout(kStorePatience, remove());
     publish(std::nullopt);
-    co_return removed;
+    co_return removed.value_or(CloudResult<void>());
 }
 
 void FirebaseAuthSession::publish(std::optional<Session> next) {
@@ -157,9 +167,28 @@ void FirebaseAuthSession::publish(std::optional<Session> next) {
     user_.set_if_changed(std::move(user));
 }
 
-async::Task<CloudResult<void>> FirebaseAuthSession::save(std::optional<std::string> refresh_token) {
+async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, std::string refresh_token,
+                                                         Remember remember) {
     if (!store_) co_return CloudResult<void>();
-    co_return co_await store_->replace(std::move(refresh_token));
+    ++store_changes_;
+    const async::Instant deadline = async::later(async::MonoClock::now(), kStorePatience);
+    auto kept = co_await async::with_timeout(kStorePatience, store_->replace(refresh_token));
+    if (kept && !*kept) co_return *kept;
+    // The record holds for this token: whoever has the one needs the other.
+    if (memory_) {
+        co_await async::with_timeout(deadline - async::MonoClock::now(),
+                                     (*memory_.*remember)(std::move(user_id), std::move(refresh_token)));
+    }
+    co_return CloudResult<void>();
+}
+
+async::Task<CloudResult<void>> FirebaseAuthSession::remove() {
+    if (!store_) co_return CloudResult<void>();
+    ++store_changes_;
+    auto removed = co_await store_->replace(std::nullopt);
+    // Without its token the record holds for nobody, so it may stay where it can't be removed.
+    if (removed && memory_) co_await memory_->forget();
+    co_return removed;
 }
 
 }  // namespace pelisto::cloud

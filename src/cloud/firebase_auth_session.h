@@ -21,9 +21,10 @@ namespace pelisto::cloud {
 // it down. An epoch that has passed gets no token and changes nothing.
 class FirebaseAuthSession final : public AuthSession {
 public:
-    // Without a store nobody is remembered.
+    // Without a store nobody is remembered, and without a memory nobody while the cloud is away.
     FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<HttpTransport> http,
-                        std::shared_ptr<RefreshTokenStore> store);
+                        std::shared_ptr<RefreshTokenStore> store,
+                        std::shared_ptr<AccountMemory> memory = nullptr);
 
     const FirebaseConfig& config() const { return config_; }
     HttpTransport& http() const { return *http_; }
@@ -67,11 +68,17 @@ private:
     async::Task<CloudResult<void>> drop_credentials();
     void publish(std::optional<Session> next);
 
-    async::Task<CloudResult<void>> save(std::optional<std::string> refresh_token);
+    // Fails where the keyring refuses. One that waits for the person goes on by itself: nobody who needs a
+    // token waits for more than a moment.
+    using Remember = async::Task<> (AccountMemory::*)(std::string user_id, std::string refresh_token);
+    async::Task<CloudResult<void>> keep(std::string user_id, std::string refresh_token, Remember remember);
+    async::Task<CloudResult<void>> remove();
 
     const FirebaseConfig config_;
     const std::shared_ptr<HttpTransport> http_;
     const std::shared_ptr<RefreshTokenStore> store_;
+    const std::shared_ptr<AccountMemory> memory_;
+    std::uint64_t store_changes_ = 0;
     IdentityService identity_;
     async::Watch<std::uint64_t> epoch_;
     async::Watch<std::optional<SignedInUser>> user_;

@@ -189,7 +189,7 @@ Task<> meet_refusals() {
         EXPECT_EQ(failure_of(co_await test.session->token(1)), each.signed_in ? "" : "Unauthorized");
     }
 
-    // A vault that does not answer keeps nobody signed in.
+    // A keyring that refuses keeps nobody signed in.
     TestSession test;
     co_await test.sign_in();
     co_await async::sleep(1h);
@@ -327,6 +327,51 @@ Task<> delete_accounts() {
 
 TEST(FirebaseAuthSession, DeletesTheAccountAndSignsOut) {
     play(delete_accounts());
+}
+
+// Whatever is silent, whoever is signed in gets a token in the end, and the wait for it has one.
+Task<> need_tokens(testing::Outside& outside) {
+    TestSession test(&outside);
+    const async::Instant start = async::MonoClock::now();
+    const auto user = co_await test.sign_in();
+    EXPECT_LE(async::MonoClock::now() - start, 33s);
+    if (!user) co_return;
+    co_await async::sleep(1h);
+    const async::Instant renewal = async::MonoClock::now();
+    const auto token = co_await test.session->token(1);
+    EXPECT_LE(async::MonoClock::now() - renewal, 33s);
+    EXPECT_TRUE(token || co_await test.session->token(1));
+}
+
+TEST(FirebaseAuthSession, GivesTokensWhileTheKeyringWaits) {
+    EXPECT_EQ(async::testing::trouble_everywhere(need_tokens), 4);
+}
+
+Task<> sign_out_before_the_keyring_opens() {
+    TestSession test;
+    test.store->lock();
+    EXPECT_TRUE(co_await test.sign_in());
+    auto signing_out = async::start(test.session->sign_out());
+    co_await async::sleep(1h);
+    EXPECT_TRUE(test.session->user().get()) << "the next run would find the token";
+    test.store->open();
+    EXPECT_TRUE(co_await signing_out);
+    EXPECT_EQ(test.store->token, std::nullopt);
+
+    // Nor does a run that begins with a locked keyring keep anybody from signing in, or bring back the one
+    // before.
+    test.store->token = "old";
+    test.store->lock();
+    const auto next = test.start();
+    auto restoring = async::start(next->restore());
+    co_await async::sleep(1h);
+    EXPECT_TRUE(co_await next->sign_in_with_google_id_token(test.cloud.provider.id_token(kDeniz)));
+    test.store->open();
+    EXPECT_EQ((co_await restoring)->value().user_id, "deniz");
+}
+
+TEST(FirebaseAuthSession, BringsNobodyBackWithALateToken) {
+    play(sign_out_before_the_keyring_opens());
 }
 
 TEST(FirebaseAuthSession, AnAbandonedChangeLeavesItFree) {

@@ -24,10 +24,20 @@ json::Value* member(json::Value& object, std::string_view key) {
     return object.find(key) ? &object[key] : nullptr;
 }
 
+// A list can end in an error after its answer has begun as a success.
+std::optional<CloudFailure> failure_in(const json::Value& element) {
+    const json::Value* error = element.find("error");
+    if (!error) return std::nullopt;
+    const json::Value* code = error->find("code");
+    const auto* status = code ? code->as<std::int64_t>() : nullptr;
+    return classify(status ? static_cast<int>(*status) : 0, element, ErrorForm::DocumentStore);
+}
+
 // The one answer to a read in a transaction.
 CloudResult<std::optional<Document>> read_batch(const json::Value& answer, const std::string& resource) {
     const auto* answers = answer.as<json::Value::Array>();
     if (!answers || answers->size() != 1) return std::unexpected(CloudFailure::InvalidData);
+    if (const auto failed = failure_in(answers->front())) return std::unexpected(*failed);
     const json::Value* missing = answers->front().find("missing");
     if (missing && *missing == json::Value(resource)) return std::nullopt;
     const json::Value* found = answers->front().find("found");
@@ -58,6 +68,12 @@ std::string Firestore::resource(std::string_view path) const {
 }
 
 // ---- Requests ----
+
+// A page has up to 300 documents, and the answer to a query any number.
+HttpRequest for_a_list(HttpRequest request) {
+    request.longest_answer = 64 << 20;
+    return request;
+}
 
 HttpRequest Firestore::request(std::string_view operation) const {
     Url url = session_->config().firestore;
@@ -131,7 +147,7 @@ async::Task<CloudResult<json::Value::Array>> Firestore::list(std::uint64_t epoch
     std::set<std::string> seen;
     std::string token;
     do {
-        HttpRequest page_request = request("documents/" + collection);
+        HttpRequest page_request = for_a_list(request("documents/" + collection));
         page_request.url.append_query("pageSize", "300");
         if (!token.empty()) page_request.url.append_query("pageToken", token);
         const auto answer = co_await send(epoch, std::move(page_request));
@@ -161,12 +177,13 @@ async::Task<CloudResult<json::Value::Array>> Firestore::query(std::uint64_t epoc
                                                               json::Value query) const {
     json::Value body;
     body["structuredQuery"] = std::move(query);
-    const auto answer = co_await send(epoch, request("documents/" + parent + ":runQuery", body));
+    const auto answer = co_await send(epoch, for_a_list(request("documents/" + parent + ":runQuery", body)));
     if (!answer) co_return std::unexpected(answer.error());
     auto results = read_json<json::Value::Array>(*answer);
     if (!results) co_return failure(results);
     json::Value::Array documents;
     for (json::Value& result : *results) {
+        if (const auto failed = failure_in(result)) co_return std::unexpected(*failed);
         if (json::Value* document = member(result, "document")) documents.push_back(std::move(*document));
     }
     co_return documents;
@@ -183,10 +200,15 @@ json::Value where_field(std::string_view path, std::string_view comparison, json
 
 // ---- Writing ----
 
-async::Task<CloudResult<std::string>> Firestore::begin(std::uint64_t epoch) const {
+async::Task<CloudResult<std::optional<std::string>>> Firestore::begin(std::uint64_t epoch) const {
+    if (!*has_transactions_) co_return std::nullopt;
     json::Value body;
     body["options"]["readWrite"] = json::Value::Object();
     const auto answer = co_await send(epoch, request("documents:beginTransaction", body));
+    if (!answer && answer.error() == CloudFailure::RuleDenied) {
+        *has_transactions_ = false;
+        co_return std::nullopt;
+    }
     if (!answer) co_return std::unexpected(answer.error());
     const auto begun = read_json<json::Value>(*answer);
     if (!begun) co_return std::unexpected(begun.error());
@@ -235,6 +257,13 @@ json::Value Firestore::update(std::string_view path, const DocumentFields& field
     write["update"]["fields"] = std::move(values);
     write["update"]["name"] = resource(path);
     if (mask) write["updateMask"]["fieldPaths"] = std::move(names);
+    return write;
+}
+
+json::Value Firestore::verify(std::string_view path, json::Value precondition) const {
+    json::Value write;
+    write["currentDocument"] = std::move(precondition);
+    write["verify"] = resource(path);
     return write;
 }
 

@@ -42,7 +42,9 @@ public:
     async::Task<CloudResult<json::Value::Array>> query(std::uint64_t epoch, std::string parent,
                                                        json::Value query) const;
 
-    async::Task<CloudResult<std::string>> begin(std::uint64_t epoch) const;
+    // Nothing where the store gives no transactions to people's programs, as the real one does: a commit then
+    // has to name the version of every document that it rests on. Who has heard so once doesn't ask again.
+    async::Task<CloudResult<std::optional<std::string>>> begin(std::uint64_t epoch) const;
     async::Task<CloudResult<void>> commit(std::uint64_t epoch, json::Value write,
                                           std::optional<std::string> transaction = {}) const;
     async::Task<CloudResult<void>> commit_writes(std::uint64_t epoch, json::Value::Array writes,
@@ -53,6 +55,9 @@ public:
     // stay, without one they go.
     json::Value update(std::string_view path, const DocumentFields& fields, json::Value precondition,
                        bool mask) const;
+
+    // A write that changes nothing: the commit fails unless the precondition holds.
+    json::Value verify(std::string_view path, json::Value precondition) const;
 
 private:
     HttpRequest request(std::string_view operation) const;
@@ -65,6 +70,7 @@ private:
     std::shared_ptr<FirebaseAuthSession> session_;
     std::string user_id_;
     std::string database_;
+    std::shared_ptr<bool> has_transactions_ = std::make_shared<bool>(true);  // as far as is known
 };
 
 // For a query: the documents whose field compares so with a typed value.

@@ -115,6 +115,7 @@ Task<> get_documents(TestFleet& fleet) {
                           {R"([{"missing":"another"}])", "InvalidData"},
                           {R"([{"found":{"name":"another"}}])", "InvalidData"},
                           {R"([{"missing":)" + quoted + "},{}]", "InvalidData"},
+                          {R"([{"error":{"code":409,"status":"ABORTED"}}])", "Conflict"},
                           {"[]", "InvalidData"},
                           {"{}", "InvalidData"},
                           {"[", "InvalidData"}};
@@ -164,6 +165,16 @@ Task<> list_documents(TestFleet& fleet) {
                           {.body = R"([{"readTime":"x"},{"document":1},5])"});
     EXPECT_EQ(json::write_text((co_await store.query(epoch, store.account(), 7)).value()), "[1]");
     EXPECT_EQ(fleet.cloud().take_log().front().body, R"({"structuredQuery":7})");
+
+    // An answer that has begun well can still end in an error.
+    for (const auto& [error, expected] :
+         {std::pair(R"({"code":503,"status":"UNAVAILABLE"})", "NetworkUnavailable"),
+          std::pair(R"({"code":403,"status":"PERMISSION_DENIED"})", "RuleDenied"),
+          std::pair("5", "Unexpected")}) {
+        fleet.cloud().respond("POST documents/apps/pelisto/users/ada:runQuery",
+                              {.body = R"([{"document":1},{"error":)" + std::string(error) + "}]"});
+        EXPECT_EQ(failure_of(co_await store.query(epoch, store.account(), 7)), expected);
+    }
 }
 
 TEST(Firestore, ListsAllPagesOrNothing) {
@@ -173,6 +184,7 @@ TEST(Firestore, ListsAllPagesOrNothing) {
 Task<> write_documents(TestFleet& fleet) {
     const Firestore store = fleet.device().firestore();
     const std::uint64_t epoch = fleet.session().epoch();
+    fleet.cloud().documents.has_transactions = true;
     for (const char* answer : {"{}", R"({"transaction":""})", R"({"transaction":5})"}) {
         fleet.cloud().respond("POST documents:beginTransaction", {.body = answer});
         EXPECT_EQ(failure_of(co_await store.begin(epoch)), "InvalidData") << answer;

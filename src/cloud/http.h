@@ -20,6 +20,7 @@ struct HttpRequest {
     std::string body;
     std::string bearer;                         // goes into the header "Authorization"; none where empty
     Duration limit = std::chrono::seconds(30);  // for all of it, connecting included
+    std::uint64_t longest_answer = 8 << 20;     // read as a tree, small numbers take twenty times as much
 };
 
 HttpRequest get(Url url);

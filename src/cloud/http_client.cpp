@@ -16,6 +16,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 namespace pelisto::cloud {
@@ -29,7 +30,7 @@ using asio::ip::tcp;
 constexpr Duration kConnectLimit = 10s;
 constexpr Duration kHeadStart = 300ms;
 constexpr Duration kIdleLimit = 60s;
-constexpr std::uint64_t kLargestAnswer = 64 << 20;  // a page of the document store has up to 300 documents
+constexpr unsigned kSilenceOfKept = 3000;  // milliseconds
 
 constexpr auto kWithError = asio::as_tuple(asio::use_awaitable);
 
@@ -70,16 +71,24 @@ asio::awaitable<void> talk(std::shared_ptr<Exchange> exchange) {
     }
 }
 
-asio::awaitable<Endpoints> resolve(std::string host, std::uint16_t port) {
+asio::awaitable<Endpoints> look_up(std::shared_ptr<tcp::resolver> resolver, std::string host,
+                                   std::uint16_t port) {
+    const auto [error, found] = co_await resolver->async_resolve(host, std::to_string(port), kWithError);
+    Endpoints endpoints;
+    for (const auto& entry : found) endpoints.push_back(entry.endpoint());
+    co_return endpoints;
+}
+
+async::Task<Endpoints> resolve(std::string host, std::uint16_t port) {
     boost::system::error_code no_address;
     const auto address = asio::ip::make_address(host, no_address);
     if (!no_address) co_return Endpoints{{address, port}};
 
-    tcp::resolver resolver(co_await asio::this_coro::executor);
-    const auto [error, found] = co_await resolver.async_resolve(host, std::to_string(port), kWithError);
-    Endpoints endpoints;
-    for (const auto& entry : found) endpoints.push_back(entry.endpoint());
-    co_return endpoints;
+    // One look-up runs at a time. Those that nobody waits for any more would hold up the others.
+    const auto resolver = std::make_shared<tcp::resolver>(async::Loop::current().state().io);
+    const std::unique_ptr<tcp::resolver, decltype([](tcp::resolver* it) { it->cancel(); })> waiting(
+        resolver.get());
+    co_return co_await async::from_asio(look_up(resolver, std::move(host), port));
 }
 
 // The first that takes the connection; none is a closed socket.
@@ -165,7 +174,7 @@ public:
     async::Task<CloudResult<HttpResponse>> send(HttpRequest request) override {
         const auto exchange = std::make_shared<Exchange>();
         if (!write_request(request, exchange->request)) co_return std::unexpected(CloudFailure::Unexpected);
-        exchange->response.body_limit(kLargestAnswer);
+        exchange->response.body_limit(request.longest_answer);
         co_await async::with_timeout(request.limit, run(exchange, request.url));
 
         if (exchange->reusable) keep(request.url, std::move(exchange->connection));
@@ -200,7 +209,7 @@ private:
     }
 
     async::Task<std::shared_ptr<Connection>> connect(Url url) {
-        auto endpoints = co_await async::from_asio(resolve(url.host, url.port));
+        auto endpoints = co_await resolve(url.host, url.port);
         const auto socket = co_await open_socket(std::move(endpoints));
         if (!socket) co_return nullptr;
         auto connection = std::make_shared<Connection>(std::move(*socket));
@@ -228,7 +237,12 @@ private:
             if (found == idle_.rend()) return nullptr;
             auto connection = std::move(found->connection);
             idle_.erase(std::next(found).base());
-            if (is_open(*connection)) return connection;
+            if (!is_open(*connection)) continue;
+            // In another network than before nobody hears it any more: then the request soon gets another
+            // one.
+            ::setsockopt(connection->socket.native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &kSilenceOfKept,
+                         sizeof kSilenceOfKept);
+            return connection;
         }
     }
 

@@ -4,6 +4,10 @@
 #include "async/async.h"
 #include "async/testing.h"
 
+#include <atomic>
+#include <semaphore>
+#include <string_view>
+
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ssl.hpp>
@@ -11,7 +15,9 @@
 #include <boost/asio/write.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
@@ -24,6 +30,12 @@ namespace http = boost::beast::http;
 using asio::ip::tcp;
 
 constexpr auto kWithError = asio::as_tuple(asio::use_awaitable);
+
+// Knows one name, and does not answer for it until it is told to.
+struct NameServer {
+    std::atomic<int> asked = 0;
+    std::counting_semaphore<> answers{0};
+} name_server;
 
 struct Identity {
     std::string certificate;
@@ -219,6 +231,21 @@ TEST(HttpClient, TalksOnlyToServersThatProveTheirName) {
     play(check_certificates(identity_of("DNS:localhost")));
 }
 
+async::Task<> ask_a_silent_name_server() {
+    const auto http = http_client();
+    const HttpRequest request = get(*Url::parse("http://silent.example/"));
+    auto first = async::start(ask(http, request));
+    while (name_server.asked == 0) co_await async::yield();
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(co_await ask(http, request), "NetworkUnavailable");
+    EXPECT_EQ(co_await first, "NetworkUnavailable");
+    name_server.answers.release(100);
+}
+
+TEST(HttpClient, LeavesNoLookUpsBehind) {
+    async::Loop(async::Loop::Time::Virtual).run(ask_a_silent_name_server());
+    EXPECT_EQ(name_server.asked, 1) << "for those that nobody waits for";
+}
+
 async::Task<> ask_a_silent_server() {
     Scene scene({{kSilence}});
     EXPECT_EQ(co_await ask(scene.http, get(scene.server->url())), "NetworkUnavailable");
@@ -230,3 +257,15 @@ TEST(HttpClient, CanBeDroppedAtAnyMoment) {
 
 }  // namespace
 }  // namespace pelisto::cloud
+
+// In place of the system's.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** found) {
+    using pelisto::cloud::name_server;
+    if (name == std::string_view("silent.example")) {
+        ++name_server.asked;
+        name_server.answers.acquire();
+        return EAI_NONAME;
+    }
+    static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+    return system(name, service, hints, found);
+}

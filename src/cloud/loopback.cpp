@@ -5,6 +5,7 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "cloud/url.h"
+#include "platform/same_user.h"
 
 #include <algorithm>
 #include <utility>
@@ -25,6 +26,9 @@ using asio::ip::tcp;
 
 constexpr Duration kPatience = 180s;
 constexpr Duration kFarewell = 500ms;
+constexpr std::size_t kMostVisitors = 32;  // browsers open some connections that they may never use
+constexpr Duration kVisitLimit = 10s;
+constexpr Duration kPauseAfterFailure = 100ms;
 constexpr std::size_t kLongestQuery = 8192;
 constexpr std::size_t kLongestCode = 4096;
 constexpr std::uint32_t kLongestHeader = 64 * 1024;  // with the cookies of whatever else runs on this machine
@@ -147,23 +151,24 @@ asio::awaitable<void> Loopback::Server::converse(std::shared_ptr<Server> server,
     std::ignore = socket->shutdown(tcp::socket::shutdown_send, gone);
 }
 
-// Ends when nobody can come any more.
+// Never ends by itself. The address of the sign-in page stands in the browser's arguments, where every user
+// of the machine can read it: whoever brings its state could sign this person in to an account of their own.
 async::Task<> Loopback::Server::serve(std::shared_ptr<Server> server, async::TaskSet<>& conversations) {
     for (;;) {
-        auto visitor = async::from_asio(accept(server));
-        while (true) {
-            auto event = co_await async::select(visitor, conversations.next());
-            if (event.index() == 1) continue;  // a conversation is over
-            const auto socket = std::get<0>(event);
-            if (!socket) co_return;
+        while (conversations.size() >= kMostVisitors) co_await conversations.next();
+        const auto socket = co_await async::from_asio(accept(server));
+        if (!socket) {
+            co_await async::sleep(
+                kPauseAfterFailure);  // such as without a descriptor: others will close theirs
+        } else if (platform::is_of_same_user(socket->native_handle())) {
             conversations.spawn(receive(server, socket));
-            break;
         }
     }
 }
 
 async::Task<> Loopback::Server::receive(std::shared_ptr<Server> server, std::shared_ptr<tcp::socket> socket) {
-    co_await async::from_asio(converse(std::move(server), std::move(socket)));
+    co_await async::with_timeout(kVisitLimit,
+                                 async::from_asio(converse(std::move(server), std::move(socket))));
 }
 
 CloudResult<Loopback> Loopback::bind(const RandomSource& random) {
@@ -197,7 +202,6 @@ async::Task<CloudResult<std::string>> Loopback::wait() {
         co_await async::select(async::with_timeout(kPatience, std::move(server_->result.second)), serving);
     serving.reset();
     server_->acceptor.close();
-    if (first.index() == 1) co_return std::unexpected(CloudFailure::BrowserUnavailable);
 
     // The browser still has to get its page.
     co_await async::with_timeout(kFarewell, finish(conversations));

@@ -9,7 +9,9 @@
 
 #include <gmock/gmock.h>
 #include <netinet/in.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 namespace pelisto::cloud {
 namespace {
@@ -51,16 +53,24 @@ TEST(Loopback, NeedsRandomness) {
     EXPECT_EQ(Loopback::bind(none).error(), CloudFailure::Unexpected);
 }
 
-// Gives the whole answer to a request like "GET /?state=7", after its path.
-async::Task<std::string> visit(const Loopback& loopback, std::string method, std::string rest) {
+std::optional<async::Stream> connect(const Loopback& loopback) {
     const Url url = *Url::parse(loopback.redirect_address());
     const sockaddr_in address{
         .sin_family = AF_INET, .sin_port = htons(url.port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
     const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const int connected = ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     async::Stream stream(socket);
-    if (connected != 0) co_return "nobody listens";
-    const std::string request = method + " " + url.path + rest + " HTTP/1.1\r\nHost: localhost\r\n\r\n";
+    if (connected != 0) return std::nullopt;
+    return stream;
+}
+
+// Gives the whole answer to a request like "GET /?state=7", after its path.
+async::Task<std::string> visit(const Loopback& loopback, std::string method, std::string rest) {
+    auto connection = connect(loopback);
+    if (!connection) co_return "nobody listens";
+    async::Stream& stream = *connection;
+    const std::string path = Url::parse(loopback.redirect_address())->path;
+    const std::string request = method + " " + path + rest + " HTTP/1.1\r\nHost: localhost\r\n\r\n";
     co_await stream.write_some(bytes_of(request));
     std::string answer;
     std::array<std::uint8_t, 1000> bytes{};
@@ -106,6 +116,49 @@ async::Task<> wait_in_vain() {
     const async::Instant start = async::MonoClock::now();
     EXPECT_EQ((co_await loopback->wait()).error(), CloudFailure::SignInCancelled);
     EXPECT_EQ(async::MonoClock::now() - start, 180s);
+}
+
+// While it lives, this process can open nothing more.
+struct NoDescriptors {
+    NoDescriptors() {
+        ::getrlimit(RLIMIT_NOFILE, &before);
+        const int next = ::dup(0);
+        ::close(next);
+        const rlimit full{static_cast<rlim_t>(next), before.rlim_max};
+        EXPECT_EQ(::setrlimit(RLIMIT_NOFILE, &full), 0);
+    }
+    NoDescriptors(const NoDescriptors&) = delete;
+    NoDescriptors& operator=(const NoDescriptors&) = delete;
+    ~NoDescriptors() { ::setrlimit(RLIMIT_NOFILE, &before); }
+
+    rlimit before{};
+};
+
+async::Task<> meet_others() {
+    auto loopback = Loopback::bind();
+    auto waiting = async::start(loopback->wait());
+    const std::string good = "?code=4&state=" + loopback->state();
+    if (::geteuid() == 0) {
+        EXPECT_EQ(::seteuid(65534), 0);  // another user of the machine, who has read the browser's arguments
+        auto visiting = async::start(visit(*loopback, "GET", good));
+        co_await async::yield();
+        EXPECT_EQ(::seteuid(0), 0);
+        EXPECT_EQ(co_await visiting, "") << "turned away without a word";
+    }
+
+    std::vector<std::optional<async::Stream>> silent;
+    for (int i = 0; i < 100; ++i) silent.push_back(connect(*loopback));
+    {
+        const NoDescriptors none;  // so that nobody can be let in, for a while
+        co_await async::sleep(1s);
+    }
+    EXPECT_THAT(co_await visit(*loopback, "GET", good), StartsWith("HTTP/1.1 200 "));
+    EXPECT_EQ(co_await waiting, "4");
+}
+
+// Nobody but the person's own programs decides who signs in, and nobody keeps the browser out.
+TEST(Loopback, LetsOthersNeitherInNorInTheWay) {
+    async::Loop(async::Loop::Time::Virtual).run(meet_others());
 }
 
 TEST(Loopback, WaitsForTheBrowser) {

@@ -53,26 +53,27 @@ async::Task<CloudResult<void>> FirestoreFleetRepository::mutation_attempt(std::u
                                                                           const std::string& path,
                                                                           const MutationGuard& guard,
                                                                           const Decide& decide) const {
-    std::optional<std::string> transaction;
+    Attempt attempt{.epoch = epoch, .path = path};
     if (guard.kind != MutationGuard::None) {
         auto begun = co_await firestore_.begin(epoch);
         if (!begun) co_return failure(begun);
-        transaction = *std::move(begun);
+        attempt.transaction = *std::move(begun);
     }
-    bool committed = false;
-    auto result = co_await mutate_in(epoch, path, guard, decide, transaction, committed);
-    if (transaction && !committed) co_await firestore_.rollback(epoch, *std::move(transaction));
+    auto result = co_await mutate_in(attempt, guard, decide);
+    if (attempt.transaction && !attempt.committed) {
+        co_await firestore_.rollback(epoch, *std::move(attempt.transaction));
+    }
     if (auto current = check_epoch(epoch); !current) co_return current;
     co_return result;
 }
 
-async::Task<CloudResult<void>> FirestoreFleetRepository::mutate_in(
-    std::uint64_t epoch, const std::string& path, const MutationGuard& guard, const Decide& decide,
-    const std::optional<std::string>& transaction, bool& committed) const {
-    const auto read = co_await firestore_.get(epoch, path, transaction);
+async::Task<CloudResult<void>> FirestoreFleetRepository::mutate_in(Attempt& attempt,
+                                                                   const MutationGuard& guard,
+                                                                   const Decide& decide) const {
+    const auto read = co_await firestore_.get(attempt.epoch, std::string(attempt.path), attempt.transaction);
     if (!read) co_return std::unexpected(read.error());
     const Document* stored = *read ? &**read : nullptr;
-    auto allowed = co_await check_guard(epoch, path, guard, stored, transaction);
+    auto allowed = co_await check_guard(attempt, guard, stored);
     if (!allowed) co_return allowed;
 
     auto change = decide(stored);
@@ -88,17 +89,19 @@ async::Task<CloudResult<void>> FirestoreFleetRepository::mutate_in(
         precondition["exists"] = false;
     }
 
-    auto done =
-        co_await firestore_.commit(epoch, write_of(path, *change, std::move(precondition)), transaction);
-    committed = done.has_value();
+    const bool rests_on_documents = stored || !attempt.checks.empty();
+    json::Value::Array writes = std::move(attempt.checks);
+    writes.insert(writes.begin(), write_of(attempt.path, *change, std::move(precondition)));
+    auto done = co_await firestore_.commit_writes(attempt.epoch, std::move(writes), attempt.transaction);
+    attempt.committed = done.has_value();
     // It was there when it was read, so somebody has removed it since.
-    if (!done && stored && done.error() == CloudFailure::NotFound) {
+    if (!done && rests_on_documents && done.error() == CloudFailure::NotFound) {
         co_return std::unexpected(CloudFailure::Conflict);
     }
     co_return done;
 }
 
-json::Value FirestoreFleetRepository::write_of(const std::string& path, const DocumentChange& change,
+json::Value FirestoreFleetRepository::write_of(std::string_view path, const DocumentChange& change,
                                                json::Value precondition) const {
     if (change.kind == DocumentChange::Delete) {
         json::Value write;
@@ -120,42 +123,52 @@ json::Value FirestoreFleetRepository::write_of(const std::string& path, const Do
 
 // ---- Guards ----
 
-async::Task<CloudResult<void>> FirestoreFleetRepository::check_guard(
-    std::uint64_t epoch, const std::string& path, const MutationGuard& guard, const Document* stored,
-    const std::optional<std::string>& transaction) const {
+async::Task<CloudResult<void>> FirestoreFleetRepository::check_guard(Attempt& attempt,
+                                                                     const MutationGuard& guard,
+                                                                     const Document* stored) const {
     switch (guard.kind) {
         case MutationGuard::None: break;
-        case MutationGuard::ActiveDevice: co_return co_await require_active_device(epoch, transaction);
-        case MutationGuard::Reporter: co_return co_await require_reporter(epoch, guard.source, transaction);
+        case MutationGuard::ActiveDevice: co_return co_await require_active_device(attempt);
+        case MutationGuard::Reporter: co_return co_await require_reporter(attempt, guard.source);
         case MutationGuard::AlertReporter:
             if (!stored) break;
-            auto alert = stored->alert(std::string_view(path).substr(path.rfind('/') + 1));
+            auto alert = stored->alert(attempt.path.substr(attempt.path.rfind('/') + 1));
             if (!alert) co_return failure(alert);
-            co_return co_await require_reporter(epoch, alert->source_id, transaction);
+            co_return co_await require_reporter(attempt, alert->source_id);
     }
     co_return CloudResult<void>();
 }
 
-async::Task<CloudResult<void>> FirestoreFleetRepository::require_active_device(
-    std::uint64_t epoch, const std::optional<std::string>& transaction) const {
-    const auto stored = co_await firestore_.get(epoch, path("devices", device_.text()), transaction);
+async::Task<CloudResult<void>> FirestoreFleetRepository::require_active_device(Attempt& attempt) const {
+    const auto stored = co_await look_at(attempt, path("devices", device_.text()));
     if (!stored) co_return std::unexpected(stored.error());
-    if (!*stored) co_return std::unexpected(CloudFailure::NotFound);
-    const auto device = (*stored)->device(device_.text());
+    const auto device = stored->device(device_.text());
     if (!device) co_return std::unexpected(device.error());
     if (device->fields.revoked) co_return std::unexpected(CloudFailure::RuleDenied);
     co_return CloudResult<void>();
 }
 
 async::Task<CloudResult<void>> FirestoreFleetRepository::require_reporter(
-    std::uint64_t epoch, const model::SourceId& source, const std::optional<std::string>& transaction) const {
-    const auto stored = co_await firestore_.get(epoch, path("batteries", source.text()), transaction);
+    Attempt& attempt, const model::SourceId& source) const {
+    const auto stored = co_await look_at(attempt, path("batteries", source.text()));
     if (!stored) co_return std::unexpected(stored.error());
-    if (!*stored) co_return std::unexpected(CloudFailure::NotFound);
-    const auto battery = (*stored)->battery(source.text());
+    const auto battery = stored->battery(source.text());
     if (!battery) co_return std::unexpected(battery.error());
     if (battery->fields.reporter != device_) co_return std::unexpected(CloudFailure::RuleDenied);
-    co_return co_await require_active_device(epoch, transaction);
+    co_return co_await require_active_device(attempt);
+}
+
+async::Task<CloudResult<Document>> FirestoreFleetRepository::look_at(Attempt& attempt,
+                                                                     std::string path) const {
+    auto stored = co_await firestore_.get(attempt.epoch, path, attempt.transaction);
+    if (!stored) co_return failure(stored);
+    if (!*stored) co_return std::unexpected(CloudFailure::NotFound);
+    if (!attempt.transaction) {
+        auto version = (*stored)->version();
+        if (!version) co_return failure(version);
+        attempt.checks.push_back(firestore_.verify(path, *std::move(version)));
+    }
+    co_return **std::move(stored);
 }
 
 }  // namespace pelisto::cloud

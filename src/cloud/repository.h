@@ -20,8 +20,9 @@
 
 namespace pelisto::cloud {
 
-// What must hold, at the moment of the commit, for a document to be changed. All but None cost a transaction;
-// without one, a commit still fails if the document itself has changed since it was read.
+// What must hold, at the moment of the commit, for a document to be changed. A commit always fails if the
+// document itself has changed since it was read; with any guard but None, also if that is so of a document
+// that the guard has looked at.
 struct MutationGuard {
     enum Kind : std::uint8_t {
         None,
@@ -129,21 +130,26 @@ private:
 
     async::Task<CloudResult<void>> mutate(std::uint64_t epoch, std::string path, MutationGuard guard,
                                           Decide decide) const;
+    // One attempt at a change. What its guard has looked at must still be so at the commit: the transaction
+    // sees to that or, where there is none, a check of each document that is committed with the change.
+    struct Attempt {
+        std::uint64_t epoch;
+        std::string_view path;
+        std::optional<std::string> transaction;
+        json::Value::Array checks;
+        bool committed = false;
+    };
     async::Task<CloudResult<void>> mutation_attempt(std::uint64_t epoch, const std::string& path,
                                                     const MutationGuard& guard, const Decide& decide) const;
-    async::Task<CloudResult<void>> mutate_in(std::uint64_t epoch, const std::string& path,
-                                             const MutationGuard& guard, const Decide& decide,
-                                             const std::optional<std::string>& transaction,
-                                             bool& committed) const;
-    json::Value write_of(const std::string& path, const DocumentChange& change,
-                         json::Value precondition) const;
-    async::Task<CloudResult<void>> check_guard(std::uint64_t epoch, const std::string& path,
-                                               const MutationGuard& guard, const Document* stored,
-                                               const std::optional<std::string>& transaction) const;
-    async::Task<CloudResult<void>> require_active_device(std::uint64_t epoch,
-                                                         const std::optional<std::string>& transaction) const;
-    async::Task<CloudResult<void>> require_reporter(std::uint64_t epoch, const model::SourceId& source,
-                                                    const std::optional<std::string>& transaction) const;
+    async::Task<CloudResult<void>> mutate_in(Attempt& attempt, const MutationGuard& guard,
+                                             const Decide& decide) const;
+    json::Value write_of(std::string_view path, const DocumentChange& change, json::Value precondition) const;
+
+    async::Task<CloudResult<void>> check_guard(Attempt& attempt, const MutationGuard& guard,
+                                               const Document* stored) const;
+    async::Task<CloudResult<void>> require_active_device(Attempt& attempt) const;
+    async::Task<CloudResult<void>> require_reporter(Attempt& attempt, const model::SourceId& source) const;
+    async::Task<CloudResult<Document>> look_at(Attempt& attempt, std::string path) const;
 
     template <class T>
     async::Task<CloudResult<T>> mutate_for(

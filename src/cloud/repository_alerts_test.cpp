@@ -4,6 +4,9 @@
 #include "model/battery.h"
 #include "model/ids_testing.h"
 
+#include <array>
+#include <random>
+
 #include <gmock/gmock.h>
 
 namespace pelisto::cloud {
@@ -40,27 +43,39 @@ std::string stored(const TestFleet& fleet) {
 
 // The first device reports the battery of a mouse.
 void add_mouse(TestFleet& fleet) {
-    fleet.put("batteries/" + std::string(accessory_id(1).text()),
-              model::BatteryFields{.reporter = device_id(1),
-                                   .kind = model::SourceKind::Accessory,
-                                   .accessory_type = model::AccessoryType::Mouse,
-                                   .name = "Mouse",
-                                   .components = {{.level_percent = 9}}});
+    fleet.put("batteries/" + std::string(accessory_id(1).text()), testing::mouse_of(1));
 }
 
+// All orders in which the requests of two devices can reach the store, with and without transactions.
 Task<> race_for_an_alert(TestFleet& fleet) {
-    add_mouse(fleet);
-    EXPECT_TRUE((co_await raise_alert(fleet.device(1), low_battery())).value());
+    std::minstd_rand random;
+    std::array<int, 2> won{};
+    for (int round = 0; round < 400; ++round) {
+        fleet.cloud().documents.has_transactions = round % 2 == 0;
+        fleet.put("alerts/" + kId, low_battery());
+        fleet.cloud().delay = [&] { return std::chrono::microseconds(random() % 1000); };
+        const Timestamp now = async::utc_now();
+        const auto [first, second] =
+            co_await async::join(claim_alert(fleet.device(1), kId, device_id(1), now),
+                                 claim_alert(fleet.device(2), kId, device_id(2), now));
+        fleet.cloud().delay = nullptr;
+        const int winner = first.value() ? 1 : 2;
+        EXPECT_NE(first.value(), second.value()) << round;
+        EXPECT_THAT(stored(fleet), HasSubstr(R"("claimedBy":{"stringValue":")" + model::digits(winner)));
+        ++won[winner - 1];
+    }
+    EXPECT_THAT(won, ::testing::Each(::testing::Gt(100)));
+}
 
-    // The second device has read the unclaimed alert when the first claims it.
-    auto held = std::make_optional(fleet.cloud().hold("POST documents:batchGet"));
+TEST(BatteryAlerts, AreWonByExactlyOneDevice) {
+    play(race_for_an_alert);
+}
+
+Task<> show_an_alert(TestFleet& fleet) {
+    add_mouse(fleet);
     const Timestamp now = async::utc_now();
-    auto slow = async::start(claim_alert(fleet.device(2), kId, device_id(2), now));
-    co_await held->arrived;
+    EXPECT_TRUE((co_await raise_alert(fleet.device(1), low_battery())).value());
     EXPECT_TRUE((co_await claim_alert(fleet.device(1), kId, device_id(1), now)).value());
-    held.reset();
-    EXPECT_FALSE((co_await slow).value());
-    EXPECT_THAT(stored(fleet), HasSubstr(R"("claimedBy":{"stringValue":")" + model::digits(1)));
 
     EXPECT_EQ(failure_of(co_await mark_alert_shown(fleet.device(2), kId, now)), "RuleDenied");
     EXPECT_TRUE(co_await mark_alert_shown(fleet.device(1), kId, now));
@@ -70,8 +85,8 @@ Task<> race_for_an_alert(TestFleet& fleet) {
     EXPECT_FALSE((co_await claim_alert(fleet.device(2), kId, device_id(2), now + 10min)).value());
 }
 
-TEST(BatteryAlerts, AreShownByExactlyOneDevice) {
-    play(race_for_an_alert);
+TEST(BatteryAlerts, AreShownByWhoHoldsTheClaim) {
+    play(show_an_alert);
 }
 
 Task<> let_a_claim_lapse(TestFleet& fleet) {

@@ -3,6 +3,8 @@
 #include "cloud/repository_testing.h"
 #include "model/ids_testing.h"
 
+#include <functional>
+
 #include <gmock/gmock.h>
 
 namespace pelisto::cloud {
@@ -11,9 +13,9 @@ namespace {
 using namespace std::chrono_literals;
 using async::Task;
 using model::accessory_id;
-using model::device_id;
 using ::testing::ElementsAre;
 using testing::failure_of;
+using testing::mouse_of;
 using testing::play;
 using testing::TestFleet;
 
@@ -123,13 +125,10 @@ CloudResult<DocumentChange> keep(const Document*) {
 }
 
 Task<> be_guarded(TestFleet& fleet) {
+    fleet.cloud().documents.has_transactions = true;
     const std::string source(accessory_id(1).text());
     const std::string alert = source + "__LOW";
-    fleet.put("batteries/" + source, model::BatteryFields{.reporter = device_id(1),
-                                                          .kind = model::SourceKind::Accessory,
-                                                          .accessory_type = model::AccessoryType::Mouse,
-                                                          .name = "Mouse",
-                                                          .components = {{.level_percent = 9}}});
+    fleet.put("batteries/" + source, mouse_of(1));
     fleet.put("devices/" + model::digits(3),
               model::DeviceFields{.name = "Old", .app_version = "1", .revoked = true});
 
@@ -168,6 +167,63 @@ Task<> be_guarded(TestFleet& fleet) {
 
 TEST(Repository, ChecksTheGuardInTheTransaction) {
     play(be_guarded);
+}
+
+// What the guard has looked at changes between that and the commit.
+Task<> lose_the_right_meanwhile(TestFleet& fleet) {
+    const std::string mouse = "batteries/" + std::string(accessory_id(1).text());
+    const std::string device = "devices/" + model::digits(1);
+    const auto report_mouse = [&](int reporter) { fleet.put(mouse, mouse_of(reporter)); };
+    const auto register_device = [&](bool revoked) {
+        fleet.put(device, model::DeviceFields{.name = "Desk", .app_version = "1", .revoked = revoked});
+    };
+    struct Case {
+        std::function<void()> meanwhile;
+        std::string_view expected;
+    };
+    const Case cases[] = {{[&] { report_mouse(2); }, "RuleDenied"},
+                          {[&] { register_device(true); }, "RuleDenied"},
+                          {[&] { fleet.remove(device); }, "NotFound"}};
+    for (const bool has_transactions : {true, false}) {
+        fleet.cloud().documents.has_transactions = has_transactions;
+        const FirestoreFleetRepository repository = fleet.device();
+        for (const Case& each : cases) {
+            report_mouse(1);
+            register_device(false);
+            int attempts = 0;
+            EXPECT_EQ(failure_of(co_await repository.mutate_at(repository.path("alerts", "x"),
+                                                               MutationGuard::reporter(accessory_id(1)),
+                                                               [&](const Document* stored) {
+                                                                   each.meanwhile();
+                                                                   return Counted{attempts}(stored);
+                                                               })),
+                      each.expected);
+            EXPECT_EQ(attempts, 1);
+            EXPECT_EQ(fleet.stored("alerts/x"), "");
+        }
+    }
+}
+
+TEST(Repository, CommitsNothingThatTheGuardWouldNowRefuse) {
+    play(lose_the_right_meanwhile);
+}
+
+Task<> be_refused_transactions(TestFleet& fleet) {
+    const FirestoreFleetRepository repository = fleet.device();
+    const std::string path = repository.path("alerts", "x");
+    const std::string device = "GET documents/" + repository.path("devices", model::digits(1));
+    int attempts = 0;
+    EXPECT_TRUE(co_await repository.mutate_at(path, MutationGuard::ActiveDevice, Counted{attempts}));
+    fleet.cloud().take_log();
+
+    EXPECT_TRUE(co_await FirestoreFleetRepository(repository)
+                    .mutate_at(path, MutationGuard::ActiveDevice, Counted{attempts}));
+    EXPECT_THAT(fleet.cloud().take_names(), ElementsAre("GET documents/" + path, device, kCommit))
+        << "asked again for what was refused";
+}
+
+TEST(Repository, RemembersThatItGetsNoTransactions) {
+    play(be_refused_transactions);
 }
 
 }  // namespace

@@ -28,8 +28,20 @@ void TestFleet::put_fields(std::string_view path, const DocumentFields& fields) 
     test_.cloud.documents.put(whole_path(path), json::write_text(fields).value());
 }
 
+void TestFleet::remove(std::string_view path) {
+    test_.cloud.documents.remove(whole_path(path));
+}
+
 std::string TestFleet::stored(std::string_view path) const {
     return test_.cloud.documents.fields(whole_path(path));
+}
+
+model::BatteryFields mouse_of(int device) {
+    return {.reporter = model::device_id(device),
+            .kind = model::SourceKind::Accessory,
+            .accessory_type = model::AccessoryType::Mouse,
+            .name = "Mouse",
+            .components = {{.level_percent = 9}}};
 }
 
 namespace {

@@ -23,6 +23,7 @@ public:
         put_fields(path, documents::encode(record).value());
     }
     void put_fields(std::string_view path, const DocumentFields& fields);
+    void remove(std::string_view path);
     std::string stored(std::string_view path) const;  // as Documents::fields() gives it
 
     small_cloud::SmallCloud& cloud() { return test_.cloud; }
@@ -32,6 +33,9 @@ public:
 private:
     TestSession test_;
 };
+
+// The battery of a mouse at the device of that number.
+model::BatteryFields mouse_of(int device);
 
 // Plays a test on a fleet of two, in virtual time.
 void play(async::Task<> (*test)(TestFleet& fleet));

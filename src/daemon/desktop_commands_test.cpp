@@ -1,6 +1,5 @@
 #include "base/json.h"
 #include "base/testing.h"
-#include "cloud/repository_reads.h"
 #include "cloud/repository_writes.h"
 #include "daemon/testing.h"
 #include "ipc/client.h"
@@ -129,8 +128,8 @@ Task<> refuse(Desk& desk) {
     stale.setup_cursor = ui_core::SetupStep();
     EXPECT_EQ(co_await desk.ask(command::Apply{.preferences = ipc::PreferenceChange(stale, {})}),
               "Tercihler değişti. Güncel durumla yeniden deneyin.");
-    EXPECT_TRUE(co_await cloud::list_devices(
-        cloud::FirestoreFleetRepository::create(desk.device.cloud.session, device_id(2), "ada").value()));
+    const std::string phone = "apps/pelisto/users/ada/devices/" + model::digits(2);
+    EXPECT_NE(desk.device.cloud.cloud.documents.fields(phone), "") << "the account is still there";
 }
 TEST(DesktopCommands, SayWhyNothingWasDone) {
     play(refuse);

@@ -8,6 +8,7 @@
 #include "daemon/facts.h"
 #include "daemon/settings.h"
 #include "daemon/sign_in.h"
+#include "daemon/tray.h"
 #include "engine/supervisor.h"
 #include "fleet/fleet_engine.h"
 #include "ipc/server.h"
@@ -52,11 +53,8 @@ Task<EngineResult<void>> serve_local_channel(std::filesystem::path socket,
 }
 
 Task<EngineResult<void>> restore_account(std::shared_ptr<OfflineAccount> account,
-                                         std::shared_ptr<cloud::FirebaseAuthSession> session,
-                                         async::Watch<bool>& restoring) {
+                                         std::shared_ptr<cloud::FirebaseAuthSession> session) {
     const auto restored = co_await account->restore(std::move(session));
-    co_await async::yield();  // the fleet engine hears of the account before anybody reads that there is none
-    restoring.set_if_changed(false);
     if (restored) co_return EngineResult<void>();
     switch (restored.error().kind) {
         case cloud::CloudFailure::NetworkUnavailable:
@@ -94,7 +92,6 @@ struct DesktopDaemon::State {
     const engine::FeatureSupervisor unseen;      // of what just has to run
 
     async::Watch<ipc::StateDocument> document;
-    async::Watch<bool> restoring;
     async::Watch<std::optional<engine::AccountContext>> account;
     async::Watch<std::vector<model::BatteryAlert>> alerts;
     async::Watch<std::optional<AccountMap>> arrangement;
@@ -143,7 +140,6 @@ EngineResult<void> DesktopDaemon::State::set_up(Session opened, const std::files
                                          opened.offline->user_id());
     if (!made) return failure(made);
     engine = *std::move(made);
-    restoring.set(true);
     if (const auto client = opened.google_sign_in) {
         sign_in =
             std::make_shared<SignIn>(SignIn::Provider{.sign_in = [client] { return client->sign_in(); },
@@ -180,7 +176,7 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
               .alerts_shown = settings->alerts_shown(),
               .features = supervisor.health(),
               .sign_in = constant<SignIn::Status>(),
-              .restoring = restoring.subscribe(),
+              .restoring = constant(false),
               .user = constant<std::optional<model::SignedInUser>>(),
               .offline_record = constant(false),
               .questions = consent->questions(),
@@ -199,6 +195,7 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
     all.has_privacy_policy = session->privacy_policy.has_value();
     all.user = session->cloud.auth->user();
     all.offline_record = session->offline->recorded();
+    all.restoring = session->offline->restoring();
     all.health = fleet.health;
     all.fleet = fleet.view;
     all.fleet_features = fleet.features;
@@ -215,9 +212,10 @@ Task<> DesktopDaemon::State::run() {
     };
     keep(supervisor, "ipc",
          [this] { return serve_local_channel(socket, controller, document.subscribe(), shutdown); });
+    keep(supervisor, "tray", [this] { return show_in_tray(document.subscribe(), controller); });
     if (session) {
         keep(supervisor, "credentials",
-             [this] { return restore_account(session->offline, session->cloud.auth, restoring); });
+             [this] { return restore_account(session->offline, session->cloud.auth); });
     }
     if (sign_in) keep(unseen, "sign-in", [this] { return endless(sign_in->run()); });
     keep(unseen, "document", [this] { return endless(keep_state_document(*facts, document)); });

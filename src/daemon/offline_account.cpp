@@ -6,6 +6,7 @@
 #include "base/log.h"
 
 #include <algorithm>
+#include <mutex>
 #include <string_view>
 #include <system_error>
 #include <utility>
@@ -19,6 +20,7 @@ using cloud::CloudResult;
 
 namespace {
 
+constexpr std::string_view kTarget = "pelisto_desktop_platform::daemon::offline";
 constexpr std::size_t kLargestRecord = 4096;
 
 // What a record says, and for whom it holds.
@@ -81,21 +83,70 @@ CloudResult<std::optional<Envelope>> read_record(const std::filesystem::path& pa
     return *std::move(envelope);
 }
 
-bool is_file(const std::filesystem::path& path) {
-    std::error_code error;
-    return std::filesystem::is_regular_file(path, error);
+CloudFailure failure_of_key(const platform::ProtectionError& error) {
+    log::warn(kTarget, "Link key unavailable", {{"error", error.text()}});
+    return error.is_lasting ? CloudFailure::InvalidData : CloudFailure::CredentialStorage;
 }
 
-CloudResult<void> stored(bool succeeded) {
-    if (!succeeded) return std::unexpected(CloudFailure::CredentialStorage);
-    return {};
+// Nobody where the record holds for others.
+CloudResult<std::optional<std::string>> remembered_user(const std::filesystem::path& path, const Bytes& scope,
+                                                        const Bytes& credential,
+                                                        const platform::LinkKeyStore& keys) {
+    auto record = read_record(path);
+    if (!record) return failure(record);
+    if (!*record) return std::nullopt;
+    Envelope& envelope = **record;
+    if (envelope.binding.scope != scope || envelope.binding.credential != credential) return std::nullopt;
+    const auto key = keys.load_or_create_now();
+    if (!key) return std::unexpected(failure_of_key(key.error()));
+    if (!is_signed(envelope, ed25519_public_key(*key))) return std::unexpected(CloudFailure::InvalidData);
+    return std::move(envelope.binding.user_id);
+}
+
+CloudResult<std::string> signed_record(Binding binding, const platform::LinkKeyStore& keys) {
+    const auto key = keys.load_or_create_now();
+    if (!key) return std::unexpected(failure_of_key(key.error()));
+    Envelope envelope{std::move(binding), {}};
+    envelope.signature = bytes(ed25519_sign(*key, bytes_of(message(envelope.binding))));
+    std::string text = json::write_text(envelope).value();
+    if (text.size() > kLargestRecord) return std::unexpected(CloudFailure::InvalidData);
+    return text;
 }
 
 }  // namespace
 
-struct OfflineAccount::Locked {
-    std::shared_ptr<File> file;
-    async::Mutex::Guard lock;
+// Work that was begun goes on without whoever waits for it, so it shares this. A write may have to wait for
+// the person and a removal never does, so each has the number of its request: whatever was asked for last
+// counts.
+struct OfflineAccount::File {
+    explicit File(std::filesystem::path its_path) : path(std::move(its_path)) {}
+
+    bool exists() const {
+        std::error_code error;
+        return std::filesystem::is_regular_file(path, error);
+    }
+    CloudResult<void> write(int request, std::string_view record) {
+        const std::lock_guard lock(mutex);
+        if (!is_due(request)) return {};
+        if (!replace_file(path, record)) return std::unexpected(CloudFailure::CredentialStorage);
+        return {};
+    }
+    CloudResult<void> remove(int request) {
+        const std::lock_guard lock(mutex);
+        if (!is_due(request)) return {};
+        std::error_code error;
+        std::filesystem::remove(path, error);
+        if (error) return std::unexpected(CloudFailure::CredentialStorage);
+        return {};
+    }
+
+    const std::filesystem::path path;
+
+private:
+    bool is_due(int request) { return std::exchange(latest, std::max(latest, request)) <= request; }
+
+    std::mutex mutex;
+    int latest = 0;
 };
 
 OfflineAccount::OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
@@ -105,63 +156,47 @@ OfflineAccount::OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
       keys_(std::move(keys)),
       file_(std::make_shared<File>(std::move(file))),
       scope_(scope_of(std::move(profile), device)),
-      recorded_(is_file(file_->path)) {}
+      recorded_(file_->exists()) {}
 
-Task<CloudResult<std::optional<Sha256>>> OfflineAccount::credential() {
-    const auto token = co_await tokens_->read();
-    if (!token) co_return std::unexpected(token.error());
-    if (!*token) co_return std::nullopt;
-    co_return sha256(bytes_of(**token));
+Task<> OfflineAccount::remember(std::string user_id, std::string refresh_token) {
+    return write(std::move(user_id), std::move(refresh_token), Where::Anywhere);
 }
 
-Task<CloudResult<void>> OfflineAccount::remember(std::string user_id) {
-    Locked locked{file_, co_await file_->lock.lock()};
-    const auto credential = co_await this->credential();
-    if (!credential) co_return std::unexpected(credential.error());
-    if (!*credential) co_return CloudResult<void>();
-    const auto key = co_await keys_->load_or_create();
-    if (!key) co_return std::unexpected(CloudFailure::CredentialStorage);
+Task<> OfflineAccount::renew(std::string user_id, std::string refresh_token) {
+    return write(std::move(user_id), std::move(refresh_token), Where::OverAnother);
+}
 
-    Envelope envelope{{bytes(scope_), bytes(**credential), std::move(user_id)}, {}};
-    envelope.signature = bytes(ed25519_sign(*key, bytes_of(message(envelope.binding))));
-    std::string text = json::write_text(envelope).value();
-    if (text.size() > kLargestRecord) co_return std::unexpected(CloudFailure::InvalidData);
-    const auto written = co_await async::run_blocking([locked = std::move(locked), text = std::move(text)] {
-        return stored(replace_file(locked.file->path, text).has_value());
+// Patiently, since the key is in the keyring: so this is done after the token was kept there.
+Task<> OfflineAccount::write(std::string user_id, std::string refresh_token, Where where) {
+    Binding binding{bytes(scope_), bytes(sha256(bytes_of(refresh_token))), std::move(user_id)};
+    co_await async::run_patiently([binding = std::move(binding), where, file = file_, keys = keys_,
+                                   request = ++requests_] {
+        if (where == Where::OverAnother && !file->exists()) return;
+        const auto record = signed_record(binding, *keys);
+        const auto written = record ? file->write(request, *record) : std::unexpected(record.error());
+        if (!written) {
+            log::warn(kTarget, "Could not save desktop offline account", {{"error", written.error().text()}});
+        }
     });
-    if (written) recorded_.set_if_changed(true);
-    co_return written;
+    recorded_.set_if_changed(file_->exists());
 }
 
 Task<CloudResult<void>> OfflineAccount::forget() {
-    Locked locked{file_, co_await file_->lock.lock()};
-    const auto removed = co_await async::run_blocking([locked = std::move(locked)] {
-        std::error_code error;
-        std::filesystem::remove(locked.file->path, error);
-        return stored(!error);
-    });
-    if (removed) {
-        clear_user_id();
-        recorded_.set_if_changed(false);
-    }
+    const auto removed =
+        co_await async::run_blocking([file = file_, request = ++requests_] { return file->remove(request); });
+    if (removed) clear_user_id();
+    recorded_.set_if_changed(file_->exists());
     co_return removed;
 }
 
 Task<CloudResult<std::optional<std::string>>> OfflineAccount::load() {
-    const auto credential = co_await this->credential();
-    if (!credential) co_return std::unexpected(credential.error());
-    if (!*credential) co_return std::nullopt;
-    auto record = co_await async::run_blocking([path = file_->path] { return read_record(path); });
-    if (!record) co_return failure(record);
-    if (!*record) co_return std::nullopt;
-    Envelope& envelope = **record;
-    if (envelope.binding.scope != bytes(scope_) || envelope.binding.credential != bytes(**credential)) {
-        co_return std::nullopt;
-    }
-    const auto key = co_await keys_->load_or_create();
-    if (!key) co_return std::unexpected(CloudFailure::CredentialStorage);
-    if (!is_signed(envelope, ed25519_public_key(*key))) co_return std::unexpected(CloudFailure::InvalidData);
-    co_return std::move(envelope.binding.user_id);
+    const auto token = co_await tokens_->read();
+    if (!token) co_return std::unexpected(token.error());
+    if (!*token) co_return std::nullopt;
+    co_return co_await async::run_patiently(
+        [scope = bytes(scope_), credential = bytes(sha256(bytes_of(**token))), file = file_, keys = keys_] {
+            return remembered_user(file->path, scope, credential, *keys);
+        });
 }
 
 Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseAuthSession> session) {
@@ -169,10 +204,17 @@ Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseA
     if (!user &&
         (user.error() == CloudFailure::NetworkUnavailable || user.error() == CloudFailure::Conflict)) {
         co_await fall_back(std::move(session));
+        restoring_.set_if_changed(false);
         co_return std::unexpected(user.error());
     }
     clear_user_id();
-    if (user && *user) co_return co_await remember((*user)->user_id);
+    restoring_.set_if_changed(false);
+    if (user && *user) {
+        // Without its key this device is nobody to the others, whoever has signed in.
+        const auto key = co_await keys_->load_or_create();
+        if (!key && key.error().is_lasting) co_return std::unexpected(CloudFailure::InvalidData);
+        co_return CloudResult<void>();
+    }
     if (!user && user.error() == CloudFailure::CredentialStorage) co_return std::unexpected(user.error());
     const auto forgotten = co_await forget();
     if (!forgotten || user) co_return forgotten;
@@ -180,11 +222,9 @@ Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseA
 }
 
 Task<> OfflineAccount::fall_back(std::shared_ptr<cloud::FirebaseAuthSession> session) {
-    const auto lock = co_await file_->lock.lock();
     auto remembered = co_await load();
     if (!remembered) {
-        log::warn("pelisto_desktop_platform::daemon::offline", "Desktop offline account unavailable",
-                  {{"failure", remembered.error().text()}});
+        log::warn(kTarget, "Desktop offline account unavailable", {{"failure", remembered.error().text()}});
     }
     // Somebody may have signed in meanwhile.
     const bool counts = remembered && !session->user().get();

@@ -6,6 +6,7 @@
 #include "model/ids.h"
 #include "platform/link_key.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -16,7 +17,7 @@ namespace pelisto::daemon {
 // Lets the daemon go on as the person who was signed in last while the cloud can't be reached. Each sign-in
 // leaves a small signed record on the disk, which holds for this device, this profile of credentials and the
 // refresh token of that moment. A record for others is as good as none.
-class OfflineAccount {
+class OfflineAccount final : public cloud::AccountMemory {
 public:
     OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
                    std::shared_ptr<const platform::LinkKeyStore> keys, std::filesystem::path file,
@@ -26,26 +27,26 @@ public:
     async::WatchReader<std::optional<std::string>> user_id() const { return user_id_.subscribe(); }
     void clear_user_id() { user_id_.set(std::nullopt); }
 
+    // True until the first attempt to restore has ended: before that nobody knows who is signed in.
+    async::WatchReader<bool> restoring() const { return restoring_.subscribe(); }
+
     // Signs in whom the cloud session remembers, and falls back on the record where the network is away. That
     // is still a failure, so that the caller tries again.
     async::Task<cloud::CloudResult<void>> restore(std::shared_ptr<cloud::FirebaseAuthSession> session);
 
-    // Write the record for somebody who has just signed in, and remove it.
-    async::Task<cloud::CloudResult<void>> remember(std::string user_id);
-    async::Task<cloud::CloudResult<void>> forget();
+    // Write the record and remove it.
+    async::Task<> remember(std::string user_id, std::string refresh_token) override;
+    async::Task<> renew(std::string user_id, std::string refresh_token) override;
+    async::Task<cloud::CloudResult<void>> forget() override;
 
     // Whether there is one, whomever it holds for.
     async::WatchReader<bool> recorded() const { return recorded_.subscribe(); }
 
 private:
-    // Work on the disk that was begun goes on without whoever waits for it, so it shares the lock.
-    struct File {
-        std::filesystem::path path;
-        async::Mutex lock;
-    };
-    struct Locked;
+    struct File;
 
-    async::Task<cloud::CloudResult<std::optional<Sha256>>> credential();
+    enum class Where : std::uint8_t { Anywhere, OverAnother };
+    async::Task<> write(std::string user_id, std::string refresh_token, Where where);
     async::Task<cloud::CloudResult<std::optional<std::string>>> load();
     async::Task<> fall_back(std::shared_ptr<cloud::FirebaseAuthSession> session);
 
@@ -54,7 +55,9 @@ private:
     const std::shared_ptr<File> file_;
     const Sha256 scope_;
     async::Watch<std::optional<std::string>> user_id_;
+    async::Watch<bool> restoring_{true};
     async::Watch<bool> recorded_;
+    int requests_ = 0;  // to write or remove the record
 };
 
 }  // namespace pelisto::daemon

@@ -8,6 +8,7 @@
 namespace pelisto::daemon {
 namespace {
 
+using namespace std::chrono_literals;
 using async::Task;
 using cloud::CloudResult;
 using pelisto::testing::LogCapture;
@@ -22,11 +23,13 @@ std::string failure_of(const CloudResult<void>& result) {
 }
 
 struct Device : testing::Device {
+    using testing::Device::Device;
+
     // Whom a new run knows after it has tried to sign in, and how that went.
     Task<std::string> restore(const std::string& profile = "default", int device = 1) {
-        const auto account = offline_account(profile, device);
-        const auto result = co_await account->restore(cloud.start());
-        co_return account->user_id().get().value_or("nobody") + " " + failure_of(result);
+        start(offline_account(profile, device));
+        const auto result = co_await offline->restore(cloud.session);
+        co_return offline->user_id().get().value_or("nobody") + " " + failure_of(result);
     }
     std::string record() const { return read_file(file, 1 << 20).value_or(""); }
 
@@ -103,15 +106,15 @@ Task<> follow_the_session() {
 
     device.cloud.cloud.refuse("POST token", 400, "INVALID_REFRESH_TOKEN");
     EXPECT_EQ(co_await device.restore(), "nobody ");
-    EXPECT_FALSE(device.offline_account()->recorded().get());
+    EXPECT_FALSE(device.offline->recorded().get());
     EXPECT_EQ(co_await device.restore(), "nobody ") << "nothing to remove";
 
     co_await device.cloud.sign_in();
     co_await device.restore();
-    EXPECT_TRUE(device.offline_account()->recorded().get());
+    EXPECT_TRUE(device.offline->recorded().get());
     device.cloud.cloud.respond("POST token", {.body = "{}"});
     EXPECT_EQ(co_await device.restore(), "nobody InvalidData");
-    EXPECT_FALSE(device.offline_account()->recorded().get());
+    EXPECT_FALSE(device.offline->recorded().get());
 }
 
 TEST(OfflineAccount, ForgetsWhoIsNoLongerSignedIn) {
@@ -120,32 +123,84 @@ TEST(OfflineAccount, ForgetsWhoIsNoLongerSignedIn) {
 
 Task<> write_records() {
     Device device;
-    const auto account = device.offline_account();
-    EXPECT_EQ(failure_of(co_await account->remember("ada")), "");
-    EXPECT_FALSE(account->recorded().get()) << "without a token there is nothing to go on with";
+    const auto account = device.offline;
+    co_await account->renew("ada", "token");
+    EXPECT_FALSE(account->recorded().get()) << "the person may have removed it";
 
     device.cloud.store->token = "token";
     device.cloud.cloud.reachable = false;
     const std::string strange = "\"ş\\\x01\x1f\x7f\n/";
-    EXPECT_EQ(failure_of(co_await account->remember(strange)), "");
+    co_await account->remember(strange, "token");
     EXPECT_THAT(device.record(), ::testing::HasSubstr("\"uid\":\"\\\"ş\\\\\\u0001\\u001f\x7f\\n/\""));
     EXPECT_EQ(co_await device.restore(), strange + " NetworkUnavailable");
 
     const std::string record = device.record();
-    EXPECT_EQ(failure_of(co_await account->remember(std::string(4096, 'x'))), "InvalidData");
+    co_await account->remember(std::string(4096, 'x'), "token");
     {
         const pelisto::testing::UnwritableFolder unwritable(device.folder.path());
-        EXPECT_EQ(failure_of(co_await account->remember("deniz")), "CredentialStorage");
+        co_await account->remember("deniz", "token");
         EXPECT_EQ(failure_of(co_await account->forget()), "CredentialStorage");
     }
     EXPECT_EQ(device.record(), record);
     EXPECT_THAT(device.folder.names(), ElementsAre("link.key", "offline-account.json"));
+    const std::string warning =
+        "WARN pelisto_desktop_platform::daemon::offline: Could not save desktop offline account error=";
+    EXPECT_THAT(device.log.lines(), ElementsAre(warning + "\"The service returned invalid data\"",
+                                                warning + "\"Credential storage failed\""));
     EXPECT_TRUE(co_await account->forget());
     EXPECT_FALSE(account->recorded().get());
 }
 
 TEST(OfflineAccount, WritesARecordWholeOrNotAtAll) {
     play(write_records());
+}
+
+// Whoever has been signed in is known without the cloud, too, whatever went wrong at any moment before.
+Task<> sign_in_and_lose_the_cloud(cloud::testing::Outside& outside) {
+    const pelisto::testing::FailingDisk disk([&] { return outside.call() == outside.Failure; });
+    Device device(&outside);
+    const auto user = co_await device.cloud.sign_in();
+    if (!user) co_return;
+    co_await async::sleep(1h);
+    co_await device.cloud.session->token(1);  // and a new refresh token comes with it
+    device.cloud.store->open();
+
+    device.cloud.store->outside = nullptr;
+    device.cloud.cloud.reachable = false;
+    const std::string restored = co_await device.restore();
+    if (!device.log.contains("Could not save desktop offline account")) {
+        EXPECT_EQ(restored, "ada NetworkUnavailable");
+    }
+}
+
+TEST(OfflineAccount, HoldsForEachTokenThatIsKept) {
+    EXPECT_GT(async::testing::trouble_everywhere(sign_in_and_lose_the_cloud), 6);
+}
+
+Task<> damage_the_key() {
+    Device device;
+    co_await device.cloud.sign_in();
+    EXPECT_TRUE(replace_file(device.folder / "link.key", "nonsense"));
+    EXPECT_EQ(co_await device.restore(), "nobody InvalidData");
+    EXPECT_TRUE(device.cloud.session->user().get());
+    EXPECT_TRUE(device.log.contains("Link key unavailable error=\"protected by another user or machine"));
+}
+
+TEST(OfflineAccount, TellsThatTheKeyIsDamaged) {
+    play(damage_the_key());
+}
+
+Task<> tell_when_it_is_known() {
+    Device device;
+    auto restoring = device.offline->restoring();
+    EXPECT_TRUE(restoring.get());
+    device.cloud.cloud.reachable = false;
+    co_await device.offline->restore(device.cloud.session);
+    EXPECT_FALSE(restoring.get());
+}
+
+TEST(OfflineAccount, TellsWhenItIsKnownWhoIsSignedIn) {
+    play(tell_when_it_is_known());
 }
 
 }  // namespace

@@ -43,25 +43,28 @@ EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud:
     const auto record = model::DeviceRecord::make(offering.id, std::move(offering.fields));
     if (!record) return std::unexpected(EngineError::LocalSetup("invalid battery capability"));
 
-    auto tokens = cloud::DesktopRefreshTokenStore::for_firebase(firebase, profile);
+    const auto keyring = std::make_shared<platform::Keyring>();
+    auto tokens = cloud::DesktopRefreshTokenStore::for_firebase(firebase, profile, keyring);
     if (!tokens) return std::unexpected(tokens.error());
     auto http = cloud::http_client();
     if (!make_folder(data_folder / "peers")) {
         return std::unexpected(EngineError::LocalSetup("Cannot create desktop peer cache directory"));
     }
+    const auto offline = std::make_shared<OfflineAccount>(
+        *tokens, platform::platform_key_store(data_folder, keyring), data_folder / "offline-account.json",
+        std::string(profile), record->id);
     return Session{.device = *record,
                    .ports = std::move(ports),
+                   .keyring = keyring,
                    .http = http,
-                   .cloud = cloud::CloudServices(record->id, std::move(firebase), http, *tokens),
-                   .offline = std::make_shared<OfflineAccount>(
-                       *tokens, platform::platform_key_store(data_folder),
-                       data_folder / "offline-account.json", std::string(profile), record->id)};
+                   .cloud = cloud::CloudServices(record->id, std::move(firebase), http, *tokens, offline),
+                   .offline = offline};
 }
 
 EngineResult<void> Session::enable_google_sign_in(std::string_view profile, std::string_view client_json) {
     auto client = cloud::InstalledGoogleClient::from_json(client_json, cloud.auth->config());
     if (!client) return std::unexpected(client.error());
-    auto tokens = cloud::DesktopRefreshTokenStore::for_google(*client, profile);
+    auto tokens = cloud::DesktopRefreshTokenStore::for_google(*client, profile, keyring);
     if (!tokens) return std::unexpected(tokens.error());
     google_sign_in =
         std::make_shared<cloud::DesktopGoogleSignIn>(*std::move(client), *tokens, cloud.auth, http);

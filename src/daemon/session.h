@@ -6,6 +6,7 @@
 #include "engine/error.h"
 #include "fleet/fleet_engine.h"
 #include "model/device.h"
+#include "platform/keyring.h"
 #include "ui-core/release_profile.h"
 
 #include <cstdint>
@@ -36,6 +37,7 @@ struct Session {
 
     model::DeviceRecord device;  // tells of itself only what this session really does
     fleet::FleetPorts ports;
+    std::shared_ptr<platform::Keyring> keyring;
     std::shared_ptr<cloud::HttpTransport> http;
     cloud::CloudServices cloud;
     std::shared_ptr<OfflineAccount> offline;

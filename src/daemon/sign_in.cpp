@@ -67,10 +67,6 @@ async::Task<SignIn::Status> SignIn::sign_in() {
     const auto user = co_await provider_.sign_in();
     if (!user) co_return failed(user.error());
     offline_->clear_user_id();
-    const auto remembered = co_await offline_->remember(user->user_id);
-    if (!remembered) {
-        log::warn(kTarget, "Could not save desktop offline account", {{"error", remembered.error().text()}});
-    }
     co_return Idle();
 }
 

@@ -37,11 +37,10 @@ struct Scene {
     testing::Device device;
     pelisto::testing::LogCapture log;
     Browser browser{device};
-    std::shared_ptr<OfflineAccount> offline = device.offline_account();
     SignIn sign_in{{.sign_in = [this] { return Browser::sign_in(browser); },
                     .sign_out = [this] { return device.cloud.session->sign_out(); }},
                    device.cloud.session,
-                   offline};
+                   device.offline};
     async::Running<void> task = async::start(sign_in.run());
 };
 
@@ -56,7 +55,7 @@ Task<> sign_in() {
     EXPECT_EQ(scene.sign_in.request().error(), "Google oturum açma işlemi zaten sürüyor.");
     EXPECT_EQ(co_await scene.status_after_a_while(), SignIn::Status(SignIn::Idle()));
     EXPECT_EQ(scene.browser.opened, 1);
-    EXPECT_TRUE(scene.offline->recorded().get());
+    EXPECT_TRUE(scene.device.offline->recorded().get());
     EXPECT_EQ(scene.sign_in.request().error(), "Bir Pelisto oturumu zaten açık.");
 
     // Signed in otherwise before the task gets to it.
@@ -99,7 +98,7 @@ Task<> fail_to_sign_in() {
     EXPECT_TRUE(scene.sign_in.request());
     EXPECT_EQ(co_await scene.status_after_a_while(), SignIn::Status(SignIn::Idle()));
     EXPECT_EQ(scene.log.lines().back(),
-              "WARN pelisto_desktop_platform::daemon::sign_in: Could not save desktop offline account "
+              "WARN pelisto_desktop_platform::daemon::offline: Could not save desktop offline account "
               "error=\"Credential storage failed\"");
 }
 

@@ -25,8 +25,11 @@ namespace {
 FleetStatus status_of(const Facts& facts) {
     switch (facts.health.get().state) {
         case FleetHealth::Stopped: return FleetStatus::Stopped;
-        case FleetHealth::SignedOut:
-            return facts.restoring.get() ? FleetStatus::Loading : FleetStatus::SignedOut;
+        case FleetHealth::SignedOut: {
+            // As soon as somebody is signed in, the fleet engine is about to hear of it.
+            const bool is_sure = !facts.restoring.get() && !facts.user.get();
+            return is_sure ? FleetStatus::SignedOut : FleetStatus::Loading;
+        }
         case FleetHealth::Connecting: return FleetStatus::Loading;
         case FleetHealth::Running:
             return facts.account.get() && facts.fleet.get().updated_at ? FleetStatus::Ready

@@ -21,6 +21,12 @@ Result<void, platform::ProtectionError> MemoryKeyring::remove(const std::string&
     return {};
 }
 
+void Device::start(std::shared_ptr<OfflineAccount> its_offline) {
+    offline = its_offline ? std::move(its_offline) : offline_account();
+    cloud.memory = offline;
+    cloud.session = cloud.start();
+}
+
 std::shared_ptr<OfflineAccount> Device::offline_account(const std::string& profile, int device) const {
     return std::make_shared<OfflineAccount>(
         cloud.store, std::make_shared<platform::LinkKeyStore>(folder.path(), keyring),
@@ -28,12 +34,14 @@ std::shared_ptr<OfflineAccount> Device::offline_account(const std::string& profi
 }
 
 Session session_of(Device& device) {
+    device.start();
     const auto http = std::make_shared<cloud::testing::DirectTransport>(device.cloud.cloud);
     return {.device = {.id = model::device_id(1), .fields = {.name = "Masa", .app_version = "1.0.0"}},
             .ports = {.inventory = fleet::InventoryCache(device.folder.path())},
             .http = http,
-            .cloud = {model::device_id(1), cloud::testing::small_cloud_config(), http, device.cloud.store},
-            .offline = device.offline_account()};
+            .cloud = {model::device_id(1), cloud::testing::small_cloud_config(), http, device.cloud.store,
+                      device.offline},
+            .offline = device.offline};
 }
 
 DaemonRun::DaemonRun(const Device& device, engine::EngineResult<Session> session)

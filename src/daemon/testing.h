@@ -26,13 +26,17 @@ struct MemoryKeyring final : platform::SecretKeeper {
 
 // A device with its data folder, its keyring and a small cloud, over several runs of the daemon.
 struct Device {
+    explicit Device(cloud::testing::Outside* outside = nullptr) : cloud(outside) { start(); }
+
     // What a new run has.
+    void start(std::shared_ptr<OfflineAccount> its_offline = nullptr);
     std::shared_ptr<OfflineAccount> offline_account(const std::string& profile = "default",
                                                     int device = 1) const;
 
     pelisto::testing::TestFolder folder;
     std::shared_ptr<MemoryKeyring> keyring = std::make_shared<MemoryKeyring>();
     cloud::testing::TestSession cloud;
+    std::shared_ptr<OfflineAccount> offline;
 };
 
 // The parts of a session, as the configuration would give them.

@@ -12,8 +12,10 @@
 #include "platform/own_process.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <string_view>
+#include <system_error>
 
 namespace pelisto::program {
 namespace {
@@ -32,9 +34,14 @@ constexpr const char* kUsage =
     "pelisto sign-in\n"
     "pelisto device-action <cihaz-kimliği> <ring|open_terminal>\n";
 
+// Fails where it goes to a full disk, for example.
+Done print(const std::string& text) {
+    if (std::fputs(text.c_str(), stdout) >= 0 && std::fflush(stdout) == 0) return {};
+    return std::unexpected(std::generic_category().message(errno));
+}
+
 async::Task<Done> print_usage(Arguments, ReleaseProfile) {
-    std::fputs(kUsage, stdout);
-    co_return Done();
+    co_return print(kUsage);
 }
 
 async::Task<Done> run_daemon(Arguments arguments, ReleaseProfile profile) {
@@ -63,8 +70,7 @@ async::Task<Done> set_up(Arguments arguments, ReleaseProfile) {
     auto outcome = init(arguments[0], *installation, async::utc_now());
     if (!outcome) co_return failure(outcome);
     const std::string written = (std::filesystem::path(arguments[0]) / kConfigurationFile).string();
-    std::puts(*outcome == Outcome::Written ? written.c_str() : "Mevcut desktop.json korundu.");
-    co_return Done();
+    co_return print((*outcome == Outcome::Written ? written : "Mevcut desktop.json korundu.") + '\n');
 }
 
 async::Task<Done> sign_in(Arguments, ReleaseProfile) {

@@ -1,18 +1,22 @@
 #include "pelisto/run.h"
 
 #include "async/async.h"
+#include "async/blocking.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/program.h"
 #include "base/text.h"
 #include "cloud/config.h"
+#include "cloud/url.h"
 #include "daemon/consent.h"
 #include "daemon/desktop_daemon.h"
 #include "pelisto/installation.h"
 #include "pelisto/windows.h"
+#include "platform/folder_lock.h"
 #include "platform/local_socket.h"
 #include "platform/signals.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 #include <utility>
@@ -24,6 +28,7 @@ using engine::EngineError;
 using engine::EngineResult;
 
 constexpr std::size_t kLargestFile = 1 << 20;
+constexpr Duration kFarewell = std::chrono::seconds(1);  // to the other devices
 
 // An empty one was meant to say something, so it counts.
 std::optional<std::string> emulator_host(const char* variable) {
@@ -49,12 +54,31 @@ EngineResult<cloud::FirebaseConfig> cloud_configuration(const std::filesystem::p
     return std::move(*emulated);
 }
 
+// The maker builds its address in; whoever starts the program may know a better one.
+std::optional<std::string> privacy_policy(const char* variable) {
+    const std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
+    if (!cloud::Url::parse(address)) return std::nullopt;
+    return address;
+}
+
 model::DeviceRecord without_blank_texts(model::DeviceRecord device) {
     model::DeviceFields& fields = device.fields;
     for (std::optional<std::string>* text : {&fields.manufacturer, &fields.model, &fields.os_version}) {
         if (*text && trim(**text).empty()) text->reset();
     }
     return device;
+}
+
+// Two daemons on one data folder would both sign in, as the same device. Whether this one has it now.
+async::Task<bool> wait_for_folder(std::filesystem::path data_folder) {
+    auto owning = platform::own_folder(data_folder);
+    const auto first = co_await async::select(owning, platform::stop_signal());
+    if (first.index() == 1) co_return false;
+    const auto& owned = std::get<0>(first);
+    if (!owned) log::warn("pelisto", "Cannot lock the data folder", {{"error", owned.error().message()}});
+    co_await async::run_blocking(
+        [data_folder, now = async::utc_now()] { remove_leftovers(data_folder, now); });
+    co_return true;
 }
 
 }  // namespace
@@ -69,6 +93,7 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
                                  configuration.profile, data_folder, configuration.protocol_version);
     if (!session) return session;
     session->release_profile = profile;
+    session->privacy_policy = privacy_policy(std::getenv("PELISTO_PRIVACY_URL"));
     if (configuration.google_oauth_config) {
         const auto client = read_file(*configuration.google_oauth_config, kLargestFile);
         if (!client) {
@@ -83,6 +108,8 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
 
 async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesystem::path> installation,
                   ui_core::ReleaseProfile profile) {
+    const bool is_ours = co_await wait_for_folder(data_folder);
+    if (!is_ours) co_return;
     const auto configuration = load_configuration(data_folder, installation);
     std::optional<std::filesystem::path> desktop_application;
     if (configuration) {
@@ -105,6 +132,7 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
 
     daemon.shutdown_token().cancel();
     showing.reset();  // the windows close before the daemon that they speak with
+    if (first.index() != 0) co_await async::with_timeout(kFarewell, serving);
 }
 
 }  // namespace pelisto::program

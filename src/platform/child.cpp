@@ -161,7 +161,7 @@ Child& Child::operator=(Child&& other) noexcept {
 Child::~Child() {
     if (process_ == 0 || status()) return;
     kill();
-    async::run_on_pool([process = process_] { ::waitpid(process, nullptr, 0); }, [] {});
+    async::run_on(async::Threads::Pool, [process = process_] { ::waitpid(process, nullptr, 0); }, [] {});
 }
 
 std::optional<int> Child::status() {

@@ -2,7 +2,6 @@
 
 #include "async/blocking.h"
 #include "base/file.h"
-#include "platform/vault.h"
 
 #include <algorithm>
 
@@ -17,6 +16,9 @@ using KeyResult = Result<Ed25519Seed, ProtectionError>;
 
 std::unexpected<ProtectionError> error(std::string message) {
     return std::unexpected(ProtectionError(std::move(message)));
+}
+std::unexpected<ProtectionError> lasting_error(std::string message) {
+    return std::unexpected(ProtectionError(std::move(message), true));
 }
 
 // Overwrites a secret at its end, where a core file or another program's memory could still show it.
@@ -36,7 +38,7 @@ KeyResult read_key(std::string_view file, SecretKeeper& keeper) {
     if (!plain) return failure(plain);
     const Wipe wipe(*plain);
     Ed25519Seed key;
-    if (plain->size() != key.size()) return error("invalid DPAPI link key");
+    if (plain->size() != key.size()) return lasting_error("invalid DPAPI link key");
     std::ranges::copy(*plain, key.begin());
     return key;
 }
@@ -45,8 +47,10 @@ KeyResult load_or_create_key(const std::filesystem::path& path, SecretKeeper& ke
                              const RandomSource& random) {
     const auto file = read_file(path, kLargestFile);
     if (file) return read_key(*file, keeper);
-    if (file.error() == std::errc::file_too_large) return error("DPAPI link key exceeds limit");
-    if (file.error() != std::errc::no_such_file_or_directory) return error(file.error().message());
+    if (file.error() == std::errc::file_too_large) return lasting_error("DPAPI link key exceeds limit");
+    if (file.error() != std::errc::no_such_file_or_directory) {
+        return lasting_error(file.error().message());
+    }
 
     if (const auto made = make_folder(path.parent_path()); !made) return error(made.error().message());
     auto key = random_bytes<std::tuple_size_v<Ed25519Seed>>(random);
@@ -61,32 +65,6 @@ KeyResult load_or_create_key(const std::filesystem::path& path, SecretKeeper& ke
     return load_or_create_key(path, keeper, random);  // another process was first: its key counts
 }
 
-class Keyring final : public SecretKeeper {
-public:
-    Result<std::optional<std::string>, ProtectionError> read(const std::string& name) override {
-        auto secret = read_secret(name);
-        if (!secret) return kRefused;
-        return *std::move(secret);
-    }
-    Result<void, ProtectionError> keep(const std::string& name, const std::string& secret) override {
-        if (!write_secret(name, secret)) return kRefused;
-        return {};
-    }
-    Result<void, ProtectionError> remove(const std::string& name) override {
-        if (!remove_secret(name)) return kRefused;
-        return {};
-    }
-
-private:
-    const std::unexpected<ProtectionError> kRefused{ProtectionError("the keyring can't be used")};
-};
-
-async::Task<KeyResult> on_pool(std::filesystem::path path, std::shared_ptr<SecretKeeper> keeper,
-                               RandomSource random) {
-    co_return co_await async::run_blocking(
-        [path, keeper, random] { return load_or_create_key(path, *keeper, random); });
-}
-
 }  // namespace
 
 LinkKeyStore::LinkKeyStore(const std::filesystem::path& data_folder, std::shared_ptr<SecretKeeper> keeper,
@@ -95,12 +73,20 @@ LinkKeyStore::LinkKeyStore(const std::filesystem::path& data_folder, std::shared
       keeper_(std::move(keeper)),
       random_(std::move(random)) {}
 
-async::Task<KeyResult> LinkKeyStore::load_or_create() const {
-    return on_pool(path_, keeper_, random_);
+KeyResult LinkKeyStore::load_or_create_now() const {
+    return load_or_create_key(path_, *keeper_, random_);
 }
 
-std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder) {
-    return std::make_shared<const LinkKeyStore>(data_folder, std::make_shared<Keyring>());
+async::Task<KeyResult> LinkKeyStore::load_or_create() const {
+    const auto load = [](LinkKeyStore store) -> async::Task<KeyResult> {
+        co_return co_await async::run_patiently([store] { return store.load_or_create_now(); });
+    };
+    return load(*this);
+}
+
+std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder,
+                                                       std::shared_ptr<SecretKeeper> keyring) {
+    return std::make_shared<const LinkKeyStore>(data_folder, std::move(keyring));
 }
 
 }  // namespace pelisto::platform

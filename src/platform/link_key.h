@@ -20,13 +20,16 @@ public:
     // The same for all who ask, also for two processes that begin at once.
     async::Task<Result<Ed25519Seed, ProtectionError>> load_or_create() const;
 
+    // For those who may wait as long as the person takes, as within async::run_patiently.
+    Result<Ed25519Seed, ProtectionError> load_or_create_now() const;
+
 private:
     std::filesystem::path path_;
     std::shared_ptr<SecretKeeper> keeper_;
     RandomSource random_;
 };
 
-// With the person's keyring.
-std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder);
+std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder,
+                                                       std::shared_ptr<SecretKeeper> keyring);
 
 }  // namespace pelisto::platform

@@ -3,10 +3,12 @@
 #include "base/environment.h"
 #include "base/file.h"
 #include "platform/descriptor.h"
+#include "platform/same_user.h"
 
 #include <cstring>
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -26,13 +28,6 @@ SystemResult<sockaddr_un> address_of(const std::filesystem::path& path) {
 
 Descriptor new_socket() {
     return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-}
-
-bool is_of_same_user(const Descriptor& socket) {
-    ucred other{};
-    socklen_t size = sizeof other;
-    return ::getsockopt(socket.number(), SOL_SOCKET, SO_PEERCRED, &other, &size) == 0 &&
-           other.uid == ::geteuid();
 }
 
 // In a folder that others can change, they could put a socket of their own in the place of ours.
@@ -126,11 +121,16 @@ async::Task<SystemResult<async::Stream>> LocalListener::accept() {
         co_await socket_.readable();
         Descriptor client(::accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
         if (client) {
-            if (is_of_same_user(client)) co_return async::Stream(client.release());
+            if (is_of_same_user(client.number())) co_return async::Stream(client.release());
         } else if (errno != EAGAIN && errno != ECONNABORTED && errno != EINTR) {
             co_return system_failure();
         }
     }
+}
+
+bool has_left(int connection) {
+    pollfd state{.fd = connection, .events = 0, .revents = 0};
+    return ::poll(&state, 1, 0) == 1 && (state.revents & POLLHUP) != 0;
 }
 
 SystemResult<async::Stream> connect_to_local_socket(const std::filesystem::path& path) {
@@ -141,7 +141,7 @@ SystemResult<async::Stream> connect_to_local_socket(const std::filesystem::path&
     if (::connect(socket.number(), reinterpret_cast<const sockaddr*>(&*address), sizeof *address) != 0) {
         return system_failure(errno == ECONNREFUSED ? ENOENT : errno);
     }
-    if (!is_of_same_user(socket)) return system_failure(EACCES);
+    if (!is_of_same_user(socket.number())) return system_failure(EACCES);
     return async::Stream(socket.release());
 }
 

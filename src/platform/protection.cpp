@@ -74,7 +74,7 @@ Result<Bytes, ProtectionError> protect(ByteView plain, SecretKeeper& keeper, con
 }
 
 Result<Bytes, ProtectionError> unprotect(ByteView bytes, SecretKeeper& keeper) {
-    const std::unexpected foreign(ProtectionError("protected by another user or machine, or damaged"));
+    const std::unexpected foreign(ProtectionError("protected by another user or machine, or damaged", true));
     if (bytes.size() < kNameSize + kMarkSize) return foreign;
     const auto secret = keeper.read(entry_name(bytes));
     if (!secret) return std::unexpected(secret.error());

@@ -14,6 +14,7 @@ namespace pelisto::platform {
 
 struct ProtectionError {
     std::string message;
+    bool is_lasting = false;  // no later attempt will go better: what is kept is damaged or somebody else's
     const std::string& text() const { return message; }
     bool operator==(const ProtectionError&) const = default;
 };

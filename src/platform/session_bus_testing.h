@@ -4,6 +4,7 @@
 #include "platform/session_bus.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <string>
 
 struct sd_bus_vtable;
@@ -19,6 +20,8 @@ public:
     TestBus(const TestBus&) = delete;
     TestBus& operator=(const TestBus&) = delete;
     ~TestBus();
+
+    const std::filesystem::path& folder() const { return folder_.path(); }
 
 private:
     pelisto::testing::TestFolder folder_;

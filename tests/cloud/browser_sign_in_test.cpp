@@ -6,7 +6,7 @@
 #include "cloud/desktop_refresh_token_store.h"
 #include "cloud/http_client.h"
 #include "cloud/testing.h"
-#include "platform/vault_testing.h"
+#include "platform/keyring_testing.h"
 #include "tests/cloud/configuration.h"
 #include "tests/cloud/http.h"
 
@@ -62,11 +62,13 @@ struct Run {
 
     cloud::FirebaseConfig config;
     cloud::InstalledGoogleClient client;
+    std::shared_ptr<platform::Keyring> keyring = std::make_shared<platform::Keyring>();
     std::shared_ptr<cloud::HttpTransport> http = cloud::http_client();
     cloud::CloudServices services{model::DeviceId(), config, http,
-                                  *cloud::DesktopRefreshTokenStore::for_firebase(config, "default")};
-    cloud::DesktopGoogleSignIn google{client, *cloud::DesktopRefreshTokenStore::for_google(client, "default"),
-                                      services.auth, http};
+                                  *cloud::DesktopRefreshTokenStore::for_firebase(config, "default", keyring)};
+    cloud::DesktopGoogleSignIn google{
+        client, *cloud::DesktopRefreshTokenStore::for_google(client, "default", keyring), services.auth,
+        http};
 };
 
 std::string name_of(const std::optional<cloud::SignedInUser>& user) {
@@ -119,7 +121,8 @@ TEST(BrowserSignIn, LastsOverRunsAndTellsNoSecrets) {
     Loop(Loop::Time::Virtual).run(live_with_an_account(keyring));
     // These lines and no others: so no token has got into the log.
     EXPECT_THAT(log.lines(),
-                ElementsAre("WARN pelisto_cloud::deletion: Could not remove the stored refresh token "
+                ElementsAre("WARN pelisto_cloud::auth: The keyring refused error=\"the keyring is locked\"",
+                            "WARN pelisto_cloud::deletion: Could not remove the stored refresh token "
                             "after deletion error=\"CredentialStorage\""));
 }
 

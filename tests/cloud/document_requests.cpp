@@ -35,7 +35,7 @@ constinit const json::Record Precondition::json_table{
     kStrict};
 constinit const json::Record Write::json_table{
     "Write",
-    {field<&Write::update>("update"), field<&Write::removed>("delete"),
+    {field<&Write::update>("update"), field<&Write::removed>("delete"), field<&Write::verified>("verify"),
      field<&Write::update_mask>("updateMask"),
      field<&Write::update_transforms>("updateTransforms", defaulted),
      field<&Write::current_document>("currentDocument", defaulted)},

@@ -63,6 +63,7 @@ struct Precondition {
 struct Write {
     std::optional<NewFields> update;
     std::optional<std::string> removed;
+    std::optional<std::string> verified;
     std::optional<FieldMask> update_mask;
     std::vector<Transform> update_transforms;
     Precondition current_document;

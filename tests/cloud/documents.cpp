@@ -95,7 +95,8 @@ Answer Documents::answer(std::string_view operation, const Request& request) {
 
 // ---- Reading ----
 
-Answer Documents::get(const std::string& path) const {
+Answer Documents::get(const std::string& path) {
+    ++reads;
     const auto document = documents_.find(path);
     if (document == documents_.end()) return refusal(404, "NOT_FOUND");
     return written(path, document->second);
@@ -112,7 +113,7 @@ std::vector<std::pair<std::string, const Document*>> Documents::inside(const std
     return documents;
 }
 
-Answer Documents::list(const std::string& collection, const Form& query) const {
+Answer Documents::list(const std::string& collection, const Form& query) {
     std::size_t size = kLongestPage;
     std::string last;
     for (const auto& [name, text] : query) {
@@ -136,6 +137,7 @@ Answer Documents::list(const std::string& collection, const Form& query) const {
         page.push_back(written(path, *document));
         last = path;
     }
+    reads += std::max<std::size_t>(1, page.size());
     if (!page.empty()) answer["documents"] = std::move(page);
     return answer;
 }
@@ -150,6 +152,7 @@ Answer Documents::batch_get(const Person& person, std::string_view body) {
         reader = *open;
     }
 
+    reads += request->documents.size();
     const Timestamp now = next_time();
     Value::Array answer;
     for (const std::string& name : request->documents) {
@@ -168,7 +171,7 @@ Answer Documents::batch_get(const Person& person, std::string_view body) {
     return answer;
 }
 
-Answer Documents::run_query(const std::string& parent, std::string_view body) const {
+Answer Documents::run_query(const std::string& parent, std::string_view body) {
     const auto request = json::read_text<RunQuery>(body);
     if (!request) return invalid(request.error().text());
     const StructuredQuery& query = request->structured_query;
@@ -190,6 +193,7 @@ Answer Documents::run_query(const std::string& parent, std::string_view body) co
     }
     if (query.limit && found.size() > *query.limit) found.resize(*query.limit);
 
+    reads += std::max<std::size_t>(1, found.size());
     const std::string now = async::utc_now().text();
     Value::Array answer;
     for (const auto& [path, document] : found) {
@@ -204,6 +208,7 @@ Answer Documents::run_query(const std::string& parent, std::string_view body) co
 // ---- Writing ----
 
 Answer Documents::begin(const Person& person, std::string_view body) {
+    if (!has_transactions) return refusal(403, "PERMISSION_DENIED", "no transactions for persons");
     const auto request = json::read_text<Begin>(body);
     if (!request) return invalid(request.error().text());
     const std::string id = "transaction/" + std::to_string(++begun_) + '=';
@@ -262,8 +267,12 @@ Answer Documents::commit(const Person& person, std::string_view body) {
 }
 
 Answer Documents::write(const Person& person, const Write& write, Changes& changes) const {
-    if (write.update.has_value() == write.removed.has_value()) return invalid("neither update nor delete");
-    const auto path = own_path(person, write.update ? write.update->name : *write.removed);
+    if (write.update.has_value() + write.removed.has_value() + write.verified.has_value() != 1) {
+        return invalid("neither update nor delete nor verify");
+    }
+    const auto path = own_path(person, write.update    ? write.update->name
+                                       : write.removed ? *write.removed
+                                                       : *write.verified);
     if (!path) return std::unexpected(path.error());
 
     std::optional<Document> before;
@@ -278,6 +287,7 @@ Answer Documents::write(const Person& person, const Write& write, Changes& chang
     if (expected.update_time && *expected.update_time != before->updated) {
         return refusal(400, "FAILED_PRECONDITION", "the stored version is another one");
     }
+    if (write.verified) return Value(Value::Object());
     if (write.removed) {
         changes.documents.insert_or_assign(*path, std::nullopt);
         return Value(Value::Object());

@@ -5,6 +5,7 @@
 #include "tests/cloud/message.h"
 #include "tests/cloud/tokens.h"
 
+#include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
@@ -26,6 +27,13 @@ struct Document {
 class Documents {
 public:
     explicit Documents(const Tokens& tokens) : tokens_(tokens) {}
+
+    // The real store refuses transactions to whoever comes with a person's token.
+    bool has_transactions = false;
+
+    // What the real store would put on the bill: the documents that were read, and one for each request that
+    // found none.
+    std::uint64_t reads = 0;
 
     Answer answer(std::string_view operation, const Request& request);
 
@@ -49,10 +57,10 @@ private:
         std::map<std::string, std::optional<Document>> documents;
     };
 
-    Answer get(const std::string& path) const;
-    Answer list(const std::string& collection, const Form& query) const;
+    Answer get(const std::string& path);
+    Answer list(const std::string& collection, const Form& query);
     Answer batch_get(const Person& person, std::string_view body);
-    Answer run_query(const std::string& parent, std::string_view body) const;
+    Answer run_query(const std::string& parent, std::string_view body);
     Answer begin(const Person& person, std::string_view body);
     Answer commit(const Person& person, std::string_view body);
     Answer roll_back(const Person& person, std::string_view body);

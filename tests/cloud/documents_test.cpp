@@ -127,8 +127,26 @@ TEST(Documents, ChangeOnlyAsExpected) {
     EXPECT_EQ(program.get("devices/a").status, 404);
 }
 
+TEST(Documents, ACommitFailsWhenSomebodyChangedWhatItRestsOn) {
+    Program program;
+    program.cloud.documents.put(kMine + "devices/a", "{}");
+    const std::string version = Program::text(program.get("devices/a"), "updateTime");
+    const auto verify = [](std::string_view path, const std::string& expected) {
+        return R"({"verify":)" + name(path) + R"(,"currentDocument":{)" + expected + "}}";
+    };
+    const std::string is_missing = verify("devices/b", R"("exists":false)");
+    const std::string is_old = verify("devices/a", R"("updateTime":")" + version + '"');
+    EXPECT_EQ(refused(program.write(update("alerts/x", "{}") + ',' + is_missing + ',' + is_old)), "");
+    program.cloud.documents.put(kMine + "devices/a", "{}");
+    EXPECT_EQ(refused(program.write(update("alerts/y", "{}") + ',' + is_old)), "400 FAILED_PRECONDITION");
+    EXPECT_EQ(program.cloud.documents.fields(kMine + "alerts/y"), "");
+}
+
 TEST(Documents, ATransactionFailsWhenSomebodyChangedWhatItRead) {
     Program program;
+    EXPECT_EQ(refused(program.post("documents:beginTransaction", R"({"options":{"readWrite":{}}})")),
+              "403 PERMISSION_DENIED");
+    program.cloud.documents.has_transactions = true;
     const std::string fields = R"({"a":{"stringValue":"1"}})";
     program.cloud.documents.put(kMine + "devices/a", fields);
     for (const std::string_view changed : {"devices/a", "devices/missing", "devices/other"}) {

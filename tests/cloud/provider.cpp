@@ -13,10 +13,6 @@ std::string_view value(const Form& form, const std::string& name) {
     return entry == form.end() ? std::string_view() : std::string_view(entry->second);
 }
 
-std::string encoded(const json::Value& part) {
-    return to_base64url(bytes_of(json::write_text(part).value()));
-}
-
 // What is wrong with the address that a program has opened. Empty if nothing is.
 std::string_view fault(const Form& query) {
     if (value(query, "client_id") != kClientId) return "client_id";
@@ -95,9 +91,6 @@ Answer Provider::exchange_code(const Form& body) {
 }
 
 std::string Provider::id_token(const Person& person, std::string_view nonce) {
-    json::Value header;
-    header["alg"] = "RS256";
-    header["typ"] = "JWT";
     json::Value claims;
     claims["iss"] = "https://accounts.google.com";
     claims["aud"] = kClientId;
@@ -109,9 +102,7 @@ std::string Provider::id_token(const Person& person, std::string_view nonce) {
     claims["iat"] = now;
     claims["exp"] = now + tokens_.lifetime.count();
 
-    // Nobody here checks signatures: the token is known to those who issued it.
-    const std::string signature = "signature " + std::to_string(++id_tokens_);
-    std::string token = encoded(header) + '.' + encoded(claims) + '.' + to_base64url(bytes_of(signature));
+    std::string token = web_token("RS256", claims, "signature " + std::to_string(++id_tokens_));
     tokens_.add(token, Use::ProviderId, person);
     return token;
 }

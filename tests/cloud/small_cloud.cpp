@@ -26,6 +26,7 @@ constexpr std::array<Place, 5> kPlaces{{
 }  // namespace
 
 async::Task<std::optional<Response>> SmallCloud::ask(Request request) {
+    if (delay) co_await async::sleep(delay());
     if (!reachable) co_return std::nullopt;
     const std::string path = path_of(request);
     const auto* place =

@@ -46,6 +46,9 @@ public:
     // While this is false, no request arrives.
     bool reachable = true;
 
+    // How long each request is under way. Random times let programs overtake each other.
+    std::function<Duration()> delay;
+
     // What happens to the next request of a name. Several for one name are for as many requests, in order.
     void respond(std::string name, Response response);  // in place of carrying it out
     void refuse(const std::string& name, int status, const std::string& word,

@@ -1,19 +1,48 @@
 #include "tests/cloud/tokens.h"
 
+#include "base/bytes.h"
+#include "tests/cloud/configuration.h"
+
 #include <utility>
 
 namespace pelisto::small_cloud {
 
+std::string web_token(std::string_view algorithm, const json::Value& claims, std::string_view signature) {
+    const auto encoded = [](const json::Value& part) {
+        return to_base64url(bytes_of(json::write_text(part).value()));
+    };
+    json::Value header;
+    header["alg"] = algorithm;
+    header["typ"] = "JWT";
+    return encoded(header) + '.' + encoded(claims) + '.' + to_base64url(bytes_of(signature));
+}
+
+std::string Tokens::issue(Use use, const Person& person) {
+    std::string token = name(use, person);
+    if (use == Use::Id) {
+        // The emulator of the real document store takes it, too.
+        json::Value claims;
+        claims["iss"] = "https://securetoken.google.com/" + std::string(kProject);
+        claims["aud"] = kProject;
+        claims["sub"] = person.user_id;
+        claims["user_id"] = person.user_id;
+        claims["jti"] = token;
+        claims["iat"] = async::utc_now().unix_seconds();
+        claims["exp"] = async::utc_now().unix_seconds() + lifetime.count();
+        token = web_token("none", claims);
+    }
+    add(token, use, person);
+    return token;
+}
+
 // Readable and the same in each run, so that tests can name them. They keep nobody out, and need not: whoever
 // reaches the small cloud can sign in as anybody.
-std::string Tokens::issue(Use use, const Person& person) {
+std::string Tokens::name(Use use, const Person& person) {
     static constexpr std::array<std::string_view, 6> kNames{
         "provider-id", "provider-access", "provider-refresh", "custom", "id", "refresh"};
     std::string token(person.user_id);
     token.append("-").append(kNames[static_cast<std::size_t>(use)]).append("-token-");
-    token += std::to_string(++issued_);
-    add(token, use, person);
-    return token;
+    return token += std::to_string(++issued_);
 }
 
 void Tokens::add(std::string token, Use use, const Person& person) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/loop.h"
+#include "base/json.h"
 
 #include <array>
 #include <chrono>
@@ -21,6 +22,9 @@ inline constexpr std::array<Person, 2> kPeople{
     {{"ada", "ada@example.com", "Ada"}, {"deniz", "deniz@example.com", "Deniz"}}};
 inline constexpr const Person& kAda = kPeople[0];
 inline constexpr const Person& kDeniz = kPeople[1];
+
+// A token in which programs can read whose it is. Nobody here checks the signature.
+std::string web_token(std::string_view algorithm, const json::Value& claims, std::string_view signature = {});
 
 // What somebody can do who holds a token.
 enum class Use : std::uint8_t { ProviderId, ProviderAccess, ProviderRefresh, Custom, Id, Refresh };
@@ -48,6 +52,8 @@ private:
         const Person* person;
         async::Instant end;
     };
+    std::string name(Use use, const Person& person);
+
     std::map<std::string, Entry> entries_;
     int issued_ = 0;
 };

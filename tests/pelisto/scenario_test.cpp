@@ -6,8 +6,8 @@
 #include "base/testing.h"
 #include "ipc/client.h"
 #include "platform/child.h"
+#include "platform/keyring_testing.h"
 #include "platform/local_socket.h"
-#include "platform/vault_testing.h"
 #include "tests/cloud/configuration.h"
 #include "tests/cloud/http.h"
 
@@ -77,8 +77,8 @@ public:
     Program start(std::vector<std::string> arguments) { return start("exec", std::move(arguments)); }
 
     // All that it prints, then its exit status.
-    Task<std::string> run(std::vector<std::string> arguments) {
-        Program program = start("echo_status", std::move(arguments));
+    Task<std::string> run(std::vector<std::string> arguments, std::string how = "echo_status") {
+        Program program = start(how, std::move(arguments));
         std::string printed;
         for (;;) {
             const std::string line = co_await program.line();
@@ -88,7 +88,7 @@ public:
         }
     }
 
-    // The state document once it has that status, from whichever daemon answers.
+    // The state document once it has that status, from whichever daemon answers. Any status without a name.
     Task<json::Value> state(std::string status) {
         async::Stream new_files(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
         ::inotify_add_watch(new_files.descriptor(), (folder_ / "run").c_str(), IN_CREATE);
@@ -105,7 +105,7 @@ public:
                 const auto line = co_await lines.read_line();
                 if (!line) break;
                 auto document = json::read_text<json::Value>(*line).value();
-                if (text(document, "status") == status) co_return document;
+                if (status.empty() || text(document, "status") == status) co_return document;
             }
         }
     }
@@ -127,7 +127,9 @@ private:
         const std::string pipe = folder_ / ("output" + std::to_string(++programs_));
         async::LineStream output = open_pipe(pipe);
         const std::string script =
-            "echo_status() { \"$@\"; echo \"= $?\"; }; exec >" + pipe + " 2>&1; " + how;
+            "echo_status() { \"$@\"; echo \"= $?\"; }; full_disk() { \"$@\" >/dev/full; echo \"= $?\"; }; "
+            "exec >" +
+            pipe + " 2>&1; " + how;
         arguments.insert(arguments.begin(), {"-c", script + R"( "$0" "$@")", program_});
         return {platform::Child::start("sh", arguments).value(), std::move(output)};
     }
@@ -147,7 +149,7 @@ public:
 };
 
 Task<> from_the_first_start_on() {
-    const platform::testing::TestKeyring keyring;
+    platform::testing::TestKeyring keyring;
     small_cloud::SmallCloud cloud;
     const small_cloud::HttpServer server(cloud);
     Desk desk(server.host());
@@ -167,6 +169,7 @@ Task<> from_the_first_start_on() {
 
     EXPECT_EQ(co_await desk.run({"init", desk.data}), desk.data + "/desktop.json\n= 0");
     EXPECT_EQ(co_await desk.run({"init", desk.data}), "Mevcut desktop.json korundu.\n= 0");
+    EXPECT_EQ(co_await desk.run({"init", desk.data}, "full_disk"), "Pelisto · No space left on device\n= 1");
     daemon = desk.start({"start", desk.data});
     state = co_await desk.state("signed_out");
     EXPECT_EQ(*state.find("canSignIn"), json::Value(true));
@@ -185,15 +188,26 @@ Task<> from_the_first_start_on() {
     const std::string action = co_await desk.run({"device-action", std::string(32, 'a'), "ring"});
     EXPECT_THAT(action, ::testing::EndsWith("\n= 1"));
 
-    // A second one waits until the first is gone, however that happens.
+    // A second one waits until the first is gone, however that happens, and does nothing before.
+    cloud.take_log();
     Program second = desk.start({"daemon", desk.data});
-    co_await second.line_with("Desktop IPC unavailable");
+    co_await second.line_with("Waiting for the process that has the data folder");
+    EXPECT_THAT(cloud.take_names(), ::testing::Not(::testing::Contains("POST token")))
+        << "nobody signs in twice";
     desk.signal_daemon(SIGKILL);
     EXPECT_EQ(co_await daemon.process.ended(), 128 + SIGKILL);
     co_await desk.state("ready");
+
+    // Whatever is still under way at the end, such as a question to a keyring that never answers.
+    keyring.fall_silent();
     desk.signal_daemon(SIGINT);
     EXPECT_EQ(co_await second.process.ended(), 0);
     EXPECT_TRUE(std::filesystem::is_empty(desk.folder() / "run"));
+    daemon = desk.start({"daemon", desk.data});
+    co_await desk.state("");
+    desk.signal_daemon(SIGTERM);
+    const auto left = co_await async::with_timeout(std::chrono::seconds(15), daemon.process.ended());
+    EXPECT_EQ(left, 0) << "the keyring's own patience is 25 seconds";
 }
 
 TEST(Pelisto, ServesAPersonFromTheFirstStartOn) {

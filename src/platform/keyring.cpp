@@ -1,0 +1,152 @@
+#include "platform/keyring.h"
+
+#include "base/text.h"
+
+#include <memory>
+
+#include <libsecret/secret.h>
+
+namespace pelisto::platform {
+namespace {
+
+constexpr SecretSchema kSchema{
+    .name = "org.freedesktop.Secret.Generic",
+    .flags = SECRET_SCHEMA_DONT_MATCH_NAME,
+    .attributes = {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"username", SECRET_SCHEMA_ATTRIBUTE_STRING}},
+};
+
+struct Release {
+    void operator()(GMainContext* context) const {
+        while (g_main_context_iteration(context, FALSE)) continue;  // farewells, which hold the connection
+        g_main_context_pop_thread_default(context);
+        g_main_context_unref(context);
+    }
+    void operator()(SecretService* service) const { g_object_unref(service); }
+    void operator()(SecretCollection* collection) const { g_object_unref(collection); }
+    void operator()(GHashTable* attributes) const { g_hash_table_unref(attributes); }
+    void operator()(GList* items) const { g_list_free_full(items, g_object_unref); }
+    void operator()(SecretValue* value) const { secret_value_unref(value); }
+    void operator()(GError* error) const { g_error_free(error); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Release>;
+
+// What the library says of a call that failed, if it says anything.
+std::unexpected<ProtectionError> refusal(const Owned<GError>& error = nullptr) {
+    std::string text = "the keyring can't be used";
+    if (error) text.append(": ").append(error->message);
+    return std::unexpected(ProtectionError(std::move(text)));
+}
+
+std::unexpected<ProtectionError> left_locked() {
+    return std::unexpected(ProtectionError("the keyring is locked"));
+}
+
+bool has_locked(const Owned<GList>& items) {
+    for (const GList* item = items.get(); item; item = item->next) {
+        if (secret_item_get_locked(SECRET_ITEM(item->data))) return true;
+    }
+    return false;
+}
+
+// One entry, for the length of one call: a connection that is kept would be of no use any more once the
+// keyring or the desktop's session has been started again.
+class Entry {
+public:
+    Entry(const std::string& name, std::atomic<bool>& is_left_locked)
+        : is_left_locked_(is_left_locked),
+          context_(g_main_context_new()),
+          attributes_(
+              secret_attributes_build(&kSchema, "service", "Pelisto", "username", name.c_str(), nullptr)) {
+        g_main_context_push_thread_default(context_.get());
+        GError* error = nullptr;
+        service_.reset(secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION,
+                                                nullptr, &error));
+        no_service_.reset(error);
+    }
+
+    // Empty where there is none; never one that is locked. The library's own look-up and removal pass over
+    // what is locked, as if it were not there.
+    Result<Owned<GList>, ProtectionError> find() {
+        if (!service_) return refusal(no_service_);
+        auto items = search(SECRET_SEARCH_NONE);
+        if (!items || !has_locked(*items)) return items;
+        if (is_left_locked_) return left_locked();
+        items = search(SECRET_SEARCH_UNLOCK);
+        if (!items) return items;
+        is_left_locked_ = has_locked(*items);
+        if (is_left_locked_) return left_locked();
+        return items;
+    }
+
+    Result<void, ProtectionError> write(const std::string& secret) {
+        if (!service_) return refusal(no_service_);
+        // Where there is none yet, the person is asked for a password for it.
+        const Owned<SecretCollection> keyring(secret_collection_for_alias_sync(
+            service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+        const bool asks = !keyring || secret_collection_get_locked(keyring.get());
+        if (asks && is_left_locked_) return left_locked();
+
+        const Owned<SecretValue> value(
+            secret_value_new(secret.data(), static_cast<gssize>(secret.size()), "text/plain"));
+        GError* error = nullptr;
+        const bool is_kept =
+            secret_service_store_sync(service_.get(), &kSchema, attributes_.get(), SECRET_COLLECTION_DEFAULT,
+                                      "Pelisto", value.get(), nullptr, &error);
+        if (asks) is_left_locked_ = !is_kept;
+        if (!is_kept) return refusal(Owned<GError>(error));
+        return {};
+    }
+
+private:
+    Result<Owned<GList>, ProtectionError> search(SecretSearchFlags more) const {
+        const auto flags =
+            static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS | more);
+        GError* error = nullptr;
+        Owned<GList> items(
+            secret_service_search_sync(service_.get(), &kSchema, attributes_.get(), flags, nullptr, &error));
+        if (error) return refusal(Owned<GError>(error));
+        return items;
+    }
+
+    std::atomic<bool>& is_left_locked_;
+    Owned<GMainContext> context_;  // gets the events of this connection; nobody reads those of the process
+    Owned<GHashTable> attributes_;
+    Owned<GError> no_service_;
+    Owned<SecretService> service_;
+};
+
+}  // namespace
+
+Result<std::optional<std::string>, ProtectionError> Keyring::read(const std::string& name) {
+    Entry entry(name, is_left_locked_);
+    auto items = entry.find();
+    if (!items) return failure(items);
+    if (!*items) return std::nullopt;
+    const Owned<SecretValue> value(secret_item_get_secret(SECRET_ITEM((*items)->data)));
+    if (!value) return refusal();
+    gsize size = 0;
+    const char* bytes = secret_value_get(value.get(), &size);
+    std::string secret(bytes, size);
+    if (!is_utf8(secret)) return refusal();
+    return secret;
+}
+
+Result<void, ProtectionError> Keyring::keep(const std::string& name, const std::string& secret) {
+    return Entry(name, is_left_locked_).write(secret);
+}
+
+Result<void, ProtectionError> Keyring::remove(const std::string& name) {
+    Entry entry(name, is_left_locked_);
+    auto items = entry.find();
+    if (!items) return failure(items);
+    for (const GList* item = items->get(); item; item = item->next) {
+        GError* error = nullptr;
+        if (!secret_item_delete_sync(SECRET_ITEM(item->data), nullptr, &error)) {
+            return refusal(Owned<GError>(error));
+        }
+    }
+    return {};
+}
+
+}  // namespace pelisto::platform

@@ -1,0 +1,54 @@
+#include "platform/keyring.h"
+
+#include "platform/keyring_testing.h"
+
+#include <gtest/gtest.h>
+
+namespace pelisto::platform {
+namespace {
+
+std::string read(Keyring& keyring, const std::string& name) {
+    const auto secret = keyring.read(name);
+    return secret ? secret->value_or("none") : "refused";
+}
+
+TEST(Keyring, KeepsSecretsByName) {
+    const testing::TestKeyring person;
+    Keyring keyring;
+    EXPECT_EQ(read(keyring, "one"), "none");
+    EXPECT_TRUE(keyring.remove("one"));
+    EXPECT_TRUE(keyring.keep("one", "first"));
+    EXPECT_TRUE(keyring.keep("one", " zw\xC3\xB6lf\n"));
+    EXPECT_TRUE(keyring.keep("other", "second"));
+    EXPECT_EQ(read(keyring, "one"), " zw\xC3\xB6lf\n");
+    EXPECT_TRUE(keyring.remove("one"));
+    EXPECT_EQ(read(keyring, "one"), "none");
+    EXPECT_EQ(read(keyring, "other"), "second");
+}
+
+// Or a person would seem to be signed out, and a token that was to go would stay.
+TEST(Keyring, NeverTakesALockedOrMissingOneForEmpty) {
+    std::optional<testing::TestKeyring> person(std::in_place);
+    Keyring keyring;
+    ASSERT_TRUE(keyring.keep("one", "first"));
+    person->lock();
+    for (int times_asked = 1; times_asked <= 2; ++times_asked) {
+        EXPECT_EQ(read(keyring, "one"), "refused");
+        EXPECT_FALSE(keyring.keep("one", "second"));
+        EXPECT_FALSE(keyring.remove("one"));
+        EXPECT_EQ(read(keyring, "one"), "refused");
+        EXPECT_EQ(person->windows(), times_asked) << "a window that was closed comes back";
+        keyring.ask_again();
+    }
+
+    person.reset();
+    EXPECT_EQ(read(keyring, "one"), "refused");
+    EXPECT_FALSE(keyring.keep("one", "second"));
+    EXPECT_FALSE(keyring.remove("one"));
+
+    person.emplace();  // the desktop's session has been started again
+    EXPECT_EQ(read(keyring, "one"), "none");
+}
+
+}  // namespace
+}  // namespace pelisto::platform

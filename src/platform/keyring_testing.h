@@ -1,0 +1,29 @@
+#pragma once
+
+#include "platform/session_bus_testing.h"
+
+#include <sys/types.h>
+
+namespace pelisto::platform::testing {
+
+// A keyring of its own for a test, unlocked and empty, on a session bus of its own.
+class TestKeyring {
+public:
+    TestKeyring();
+    TestKeyring(const TestKeyring&) = delete;
+    TestKeyring& operator=(const TestKeyring&) = delete;
+    ~TestKeyring();
+
+    // As when the person locks it. They close each window that asks them to open it again.
+    void lock();
+    int windows() const;  // that they have closed
+
+    // It answers nobody any more.
+    void fall_silent();
+
+private:
+    TestBus bus_;
+    pid_t silent_ = 0;  // the process that answers nobody
+};
+
+}  // namespace pelisto::platform::testing

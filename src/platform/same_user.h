@@ -1,0 +1,10 @@
+#pragma once
+
+namespace pelisto::platform {
+
+// Whether the program at the other end of a connection runs for the same person as this one: over a local
+// socket, or over TCP within this machine, where programs of all its users meet. Ask when the connection has
+// just been accepted: nobody can tell any more once the other end is closed.
+bool is_of_same_user(int connection);
+
+}  // namespace pelisto::platform
