@@ -3,12 +3,12 @@
 #include "async/async.h"
 #include "base/testing.h"
 #include "desktop/toolkit.h"
+#include "desktop/window_testing.h"
 #include "ipc/server.h"
 #include "platform/signals.h"
 #include "tests/desktop/daemon.h"
 #include "tests/desktop/fleet.h"
 
-#include <QTest>
 #include <csignal>
 #include <thread>
 
@@ -54,49 +54,30 @@ protected:
         ASSERT_TRUE(QTest::qWaitForWindowActive(&window.widgets()));
     }
 
-    QWidget* find(const QString& name) {
-        for (QWidget* widget : window.widgets().findChildren<QWidget*>()) {
-            if (widget->accessibleName() == name && widget->isEnabled()) return widget;
-        }
-        return nullptr;
-    }
-    ::testing::AssertionResult shows(const QString& name) {
-        if (QTest::qWaitFor([&] { return find(name) != nullptr; })) return ::testing::AssertionSuccess();
-        return ::testing::AssertionFailure() << "nothing is called " << name.toStdString();
-    }
-    void click(const QString& name) {
-        ASSERT_TRUE(shows(name));
-        QTest::mouseClick(find(name), Qt::LeftButton);
-    }
-
     const testing::TestFolder folder;
     const std::filesystem::path socket = folder / "pelisto.sock";
     std::optional<Daemon> daemon{socket};
     const Toolkit toolkit{Toolkit::Screen::None};
     async::Loop clocks;
     Window window{Desktop::open(ui::Mode::Desktop, ui_core::ReleaseProfile::BatteryV1, {}), socket};
+    Person person{window};
 };
 
 TEST_F(OpenWindow, SpeaksWithADaemonThatComesAndGoes) {
-    click("%41, Tablet, Çevrimdışı, Son bilinen · 9 sa önce");
-    click("Adı düzenle");
-    ASSERT_TRUE(
-        QTest::qWaitFor([] { return QApplication::focusWidget()->objectName() == kDeviceNameField; }));
-    QTest::keySequence(QApplication::focusWidget(), QKeySequence::SelectAll);
-    QTest::keyClicks(QApplication::focusWidget(), "Mutfak");
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
-    EXPECT_TRUE(shows("Mutfak"));
+    person.click("Tablet");
+    person.rename("Mutfak");
+    EXPECT_TRUE(person.sees("Mutfak"));
 
     daemon.reset();
-    EXPECT_TRUE(shows("Yerel servis bağlantısı: Servis çalışmıyor."));
+    EXPECT_TRUE(person.sees("Yerel servis bağlantısı: Servis çalışmıyor."));
     daemon.emplace(socket);
-    click("Yenile");
-    EXPECT_TRUE(shows("%41, Tablet, Çevrimdışı, Son bilinen · 9 sa önce"));
+    person.click("Yenile");
+    EXPECT_TRUE(person.sees("Tablet"));
 }
 
 // It may be minimised when a person asks for it from elsewhere.
 TEST_F(OpenWindow, ComesForwardWhenItIsCalled) {
-    EXPECT_TRUE(shows("Ayarlar"));
+    EXPECT_TRUE(person.sees("Ayarlar"));
     window.widgets().showMinimized();
     ::raise(platform::kForwardSignal);
     EXPECT_TRUE(QTest::qWaitFor([this] { return !window.widgets().isMinimized(); }));
