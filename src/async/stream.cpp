@@ -91,11 +91,13 @@ bool Stream::Write::poll(Node& node) {
     return false;
 }
 
-bool Stream::Readable::poll(Node& node) {
-    pollfd question{state_->descriptor.native_handle(), POLLIN, 0};
+bool Stream::Ready::poll(Node& node) {
+    const bool reads = what_ == To::Read;
+    pollfd question{state_->descriptor.native_handle(), static_cast<short>(reads ? POLLIN : POLLOUT), 0};
     if (::poll(&question, 1, 0) > 0) return true;
-    waiter_.wait(state_->reading.waiting, node);
-    state_->wait(state_->reading);
+    State::Direction& direction = reads ? state_->reading : state_->writing;
+    waiter_.wait(direction.waiting, node);
+    state_->wait(direction);
     return false;
 }
 
