@@ -2,6 +2,7 @@
 #include "async/line_stream.h"
 #include "async/stream.h"
 #include "base/testing.h"
+#include "bench/process.h"
 #include "platform/child.h"
 #include "platform/local_socket.h"
 
@@ -58,18 +59,6 @@ void DaemonStart(benchmark::State& state) {
     for (auto _ : state) loop.run(start_daemon());
 }
 BENCHMARK(DaemonStart)->Unit(benchmark::kMillisecond)->UseRealTime();
-
-// The time for which all threads of a process have run.
-std::chrono::nanoseconds processor_time(pid_t process) {
-    std::chrono::nanoseconds sum{};
-    const std::filesystem::path threads = "/proc/" + std::to_string(process) + "/task";
-    for (const auto& thread : std::filesystem::directory_iterator(threads)) {
-        std::int64_t time = 0;
-        std::ifstream(thread.path() / "schedstat") >> time;
-        sum += std::chrono::nanoseconds(time);
-    }
-    return sum;
-}
 
 double resident_megabytes(pid_t process) {
     double pages = 0;

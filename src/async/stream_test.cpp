@@ -80,6 +80,28 @@ Task<> leave_bytes_behind(std::shared_ptr<std::size_t> taken) {
     }
 }
 
+Task<> fill_and_empty() {
+    auto [one, other] = connected();
+    co_await one.writable();
+    std::vector<std::uint8_t> bytes(100'000);
+    for (bool full = false; !full;) {
+        const auto written = co_await with_timeout(1ms, one.write_some(bytes));
+        full = !written;
+    }
+    const auto early = co_await with_timeout(1ms, one.writable());
+    EXPECT_FALSE(early);
+    for (bool empty = false; !empty;) {
+        const auto read = co_await with_timeout(1ms, other.read_some(bytes));
+        empty = !read;
+    }
+    co_await one.writable();
+}
+
+TEST(Stream, TellsWhenThereIsRoom) {
+    Loop loop(Loop::Time::Virtual);
+    loop.run(fill_and_empty());
+}
+
 TEST(Stream, CanBeDroppedAtAnyMoment) {
     const auto taken = std::make_shared<std::size_t>(0);
     testing::abandon_everywhere([&] { return leave_bytes_behind(taken); }, [] {});

@@ -14,7 +14,7 @@
 #include "pelisto/windows.h"
 #include "platform/folder_lock.h"
 #include "platform/local_socket.h"
-#include "platform/stop_signal.h"
+#include "platform/signals.h"
 
 #include <chrono>
 #include <cstdlib>

@@ -24,6 +24,9 @@ public:
         return {};
     }
 
+    // It may be minimised, or behind others.
+    void bring_forward() { process_->ask_forward(); }
+
     async::Task<> close() {
         process_->kill();
         co_await closed();
@@ -62,6 +65,8 @@ async::Task<> windows(async::Receiver<daemon::UiRequest> requests,
             shown = window.open(*desktop_application);
         } else if (request->popup) {
             co_await window.close();
+        } else {
+            window.bring_forward();
         }
         if (!shown) {
             log::warn("pelisto", "Cannot open the desktop application", {{"error", shown.error()}});

@@ -16,12 +16,16 @@ namespace {
 using async::Task;
 using platform::testing::LifeLine;
 
-// Stands for the desktop application: tells its process by a line named after its mode, and stays.
-constexpr std::string_view kApplication = R"(#!/bin/sh
+// Stands for the desktop application: tells its process by a line named after its mode, and stays. It says
+// when it is asked to come forward.
+constexpr std::string_view kApplication = R"(#!/bin/bash
 echo "$*" >> "$0.log"
+rm -f "$0.$2.silence"
 exec 9> "$0.$2"
+trap 'echo forward >&9' URG
 echo $$ >&9
-exec sleep 1000
+mkfifo "$0.$2.silence"
+while true; do read; done <> "$0.$2.silence"
 )";
 
 struct Desk {
@@ -53,6 +57,7 @@ Task<> open_and_close() {
     EXPECT_EQ(co_await desk.ask(false), "shown");
     const std::string process = main_window.read();
     EXPECT_EQ(co_await desk.ask(false), "shown");
+    EXPECT_EQ(main_window.read(), "forward\n");
     EXPECT_EQ(co_await desk.ask(true), "shown");
     EXPECT_NE(small_window.read(), "");
     EXPECT_EQ(desk.log(), "--mode desktop\n--mode popup\n");

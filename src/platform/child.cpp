@@ -2,6 +2,7 @@
 
 #include "async/blocking.h"
 #include "platform/descriptor.h"
+#include "platform/signals.h"
 
 #include <climits>
 #include <csignal>
@@ -183,6 +184,10 @@ async::Task<int> Child::ended() {
 
 void Child::kill() noexcept {
     if (!status()) ::kill(process_, SIGKILL);
+}
+
+void Child::ask_forward() noexcept {
+    if (!status()) ::kill(process_, kForwardSignal);
 }
 
 SystemResult<void> start_detached(const std::filesystem::path& program,

@@ -38,6 +38,8 @@ public:
     Child& operator=(Child&& other) noexcept;
     ~Child();
 
+    pid_t id() const { return process_; }
+
     // Its exit status, without waiting; nothing while it runs. Of a process that a signal has ended, 128 and
     // the signal's number.
     std::optional<int> status();
@@ -47,6 +49,9 @@ public:
 
     // Ends it at once, whatever it is doing.
     void kill() noexcept;
+
+    // Wants its window seen; for a program that minds forward_signal().
+    void ask_forward() noexcept;
 
 private:
     static SystemResult<Child> watch(SystemResult<pid_t> process);

@@ -1,8 +1,6 @@
 #pragma once
 
-#include "base/testing.h"
-
-#include <cstdio>
+#include "platform/session_bus_testing.h"
 
 namespace pelisto::platform::testing {
 
@@ -23,9 +21,8 @@ public:
     void fall_silent();
 
 private:
-    pelisto::testing::TestFolder folder_;
-    std::FILE* session_;  // ends when this is closed, or with our process
-    int silent_ = 0;      // the process that answers nobody
+    TestBus bus_;
+    int silent_ = 0;  // the process that answers nobody
 };
 
 }  // namespace pelisto::platform::testing

@@ -4,6 +4,7 @@
 #include "platform/local_socket.h"
 
 #include <cstdio>
+#include <string_view>
 
 namespace {
 
@@ -26,8 +27,20 @@ async::Task<int> follow_state() {
     }
 }
 
+// Has the daemon open the window, as soon as it is there.
+async::Task<int> show_window() {
+    for (int i = 0; i < 100; ++i) {
+        const auto shown = co_await ipc::request_action(platform::local_socket_path(), ipc::request::Show());
+        if (shown) co_return 0;
+        co_await async::sleep(std::chrono::milliseconds(100));
+    }
+    std::fputs("pelisto-state: the window doesn't open\n", stderr);
+    co_return 1;
+}
+
 }  // namespace
 
-int main() {
-    return async::Loop().run(follow_state());
+int main(int count, char** arguments) {
+    const bool show = count == 2 && std::string_view(arguments[1]) == "show";
+    return async::Loop().run(show ? show_window() : follow_state());
 }

@@ -1,4 +1,4 @@
-#include "platform/stop_signal.h"
+#include "platform/signals.h"
 
 #include "async/async.h"
 

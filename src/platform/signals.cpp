@@ -1,17 +1,18 @@
-#include "platform/stop_signal.h"
+#include "platform/signals.h"
 
 #include "async/channel.h"
 #include "async/loop_state.h"
 
-#include <csignal>
+#include <vector>
 
 #include <boost/asio/signal_set.hpp>
 
 namespace pelisto::platform {
+namespace {
 
-async::Task<SystemResult<int>> stop_signal() {
+async::Task<SystemResult<int>> next_of(std::vector<int> wanted) {
     boost::asio::signal_set signals(async::Loop::current().state().io);
-    for (const int signal : {SIGINT, SIGTERM}) {
+    for (const int signal : wanted) {
         boost::system::error_code error;
         if (signals.add(signal, error)) co_return std::unexpected(std::error_code(error));
     }
@@ -23,6 +24,16 @@ async::Task<SystemResult<int>> stop_signal() {
     const std::optional<int> signal = co_await answer;
     if (!signal) co_return system_failure(ECANCELED);
     co_return *signal;
+}
+
+}  // namespace
+
+async::Task<SystemResult<int>> stop_signal() {
+    return next_of({SIGINT, SIGTERM});
+}
+
+async::Task<SystemResult<int>> forward_signal() {
+    return next_of({kForwardSignal});
 }
 
 }  // namespace pelisto::platform

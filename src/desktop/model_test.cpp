@@ -1,0 +1,122 @@
+#include "desktop/model.h"
+
+#include "desktop/testing.h"
+
+namespace pelisto::desktop {
+namespace {
+
+using ui_core::FleetLayout;
+using ui_core::Household;
+using ui_core::ReleaseProfile;
+
+namespace intent = ui_core::intent;
+namespace page = ui_core::page;
+
+TEST(Model, LaysOutByTheWidth) {
+    const OpenHousehold home;
+    const Model& model = *home.desktop.model;
+    for (const auto& [width, layout] :
+         {std::pair(719U, FleetLayout::List), std::pair(720U, FleetLayout::TwoPane),
+          std::pair(1199U, FleetLayout::TwoPane), std::pair(1200U, FleetLayout::Grid)}) {
+        EXPECT_EQ(model.view({width, 300}, home.now)->layout, layout) << width;
+    }
+    EXPECT_EQ(map_width_px({80, 0}), 0);
+    EXPECT_EQ(map_width_px({1360, 0}), 1270);
+}
+
+TEST(Model, ShowsOnlyRequestsThatCanStillBeAnswered) {
+    OpenHousehold home(ReleaseProfile::Full);
+    auto& deadlines = home.desktop.model->snapshot.consent_deadlines;
+    const auto shown = [&] { return home.desktop.model->view({}, home.now)->consent_banner.size(); };
+    EXPECT_EQ(shown(), 1);
+    deadlines.at("7") = home.now;
+    EXPECT_EQ(shown(), 0);
+    deadlines.clear();
+    EXPECT_EQ(shown(), 0);
+}
+
+// A snapshot comes every 1.4 seconds, also while somebody drags a device across the map.
+TEST(Model, KeepsThePersonsPlace) {
+    Household home;
+    Model model = Model::make(snapshot_of(home), ReleaseProfile::Full);
+    const auto go = [&](ui_core::Intent asked) { model.ui = model.dispatch(std::move(asked), home.now)->ui; };
+    go(intent::OpenPage(page::Settings()));
+    go(intent::ShowDetail(home.phone));
+    go(intent::FocusNode(home.mouse));
+    go(intent::StartDrag(home.laptop));
+    const ui_core::UiState before = model.ui;
+
+    model.install(snapshot_of(home), home.now);
+    EXPECT_EQ(model.ui, before);
+
+    // Changed on another device: what was begun here has no ground any more.
+    home.state.preferences.modules.erase(model::SyncFeatureModule::Terminal);
+    model.install(snapshot_of(home), home.now);
+    EXPECT_EQ(model.ui.preferences, home.state.preferences);
+    EXPECT_EQ(model.ui.page, before.page);
+    EXPECT_EQ(model.ui.detail_node, before.detail_node);
+    EXPECT_EQ(model.ui.focus_node, before.focus_node);
+    EXPECT_FALSE(model.ui.drag);
+
+    ipc::DesktopSnapshot another = snapshot_of(home);
+    another.local_device = home.laptop;
+    model.install(another, home.now);
+    EXPECT_EQ(model.ui, ui_core::UiState::with_profile(ReleaseProfile::Full, home.state.preferences));
+}
+
+// The daemon of another edition may send modules that this one doesn't offer.
+TEST(Model, TakesPreferencesAsItsOwnEditionHasThem) {
+    Household home;
+    Model model = Model::make(snapshot_of(home), ReleaseProfile::BatteryV1);
+    model.ui.drag = {home.laptop, std::nullopt};
+    model.install(snapshot_of(home), home.now);
+    EXPECT_TRUE(model.ui.drag);
+}
+
+TEST(Model, MakesCommandsOfWhatChangesSomething) {
+    const Household home;
+    const Model model = Model::make(snapshot_of(home), ReleaseProfile::Full);
+    const auto command = [&](ui_core::Intent asked) {
+        return model.dispatch(std::move(asked), home.now)->command;
+    };
+    const auto apply = [&](ui_core::Intent asked) {
+        return std::get<ipc::desktop_command::Apply>(command(std::move(asked)).value());
+    };
+    EXPECT_FALSE(command(intent::ShowDetail(home.phone)));
+
+    const auto rename = apply(intent::RenameDevice(home.phone, "Işıl"));
+    EXPECT_EQ(rename.effect, ipc::DesktopEffect(ui_core::effect::RenameDevice(home.phone, "Işıl")));
+    EXPECT_FALSE(rename.preferences);
+
+    const auto module = apply(intent::SetModule(model::SyncFeatureModule::Audio, false));
+    EXPECT_FALSE(module.effect);
+    EXPECT_EQ(module.preferences->previous, home.state.preferences);
+    EXPECT_FALSE(module.preferences->next.modules.contains(model::SyncFeatureModule::Audio));
+}
+
+TEST(Model, KnowsWhereAnActionStands) {
+    using namespace ipc::action_scope;
+    const ipc::FeatureAction stop{.id = "stop", .label = "Durdur"};
+    const ipc::FeatureAction other{.id = "stop", .label = "Durdur", .inputs = {{.id = "why"}}};
+    const ipc::FeatureScreen in_row{.sections = {{.rows = {{.actions = {stop}}}}}};
+    const ipc::FeatureScreen in_section{.sections = {{.actions = {stop}}}};
+    Household home;
+    Model model = Model::make(snapshot_of(home), ReleaseProfile::Full);
+    const ipc::ActionScope terminal = Feature(ui_core::FeaturePage::Terminal);
+    for (const ipc::ActionScope& scope : {terminal, ipc::ActionScope(Diagnostics()),
+                                          ipc::ActionScope(Privacy()), ipc::ActionScope(Settings())}) {
+        EXPECT_FALSE(model.has_action(scope, stop));
+    }
+    model.snapshot.features[ui_core::FeaturePage::Terminal] = in_row;
+    EXPECT_TRUE(model.has_action(terminal, stop));
+    EXPECT_FALSE(model.has_action(terminal, other));
+    EXPECT_FALSE(model.has_action(Settings(), stop));
+    model.snapshot.settings = in_section;
+    EXPECT_TRUE(model.has_action(Settings(), stop));
+    EXPECT_FALSE(model.has_action(Diagnostics(), stop));
+    model.snapshot.privacy = {{"Dizüstü kabuğu kullanıyor.", stop}};
+    EXPECT_TRUE(model.has_action(Privacy(), stop));
+}
+
+}  // namespace
+}  // namespace pelisto::desktop

@@ -1,0 +1,27 @@
+#include "desktop/toolkit.h"
+
+#include <QByteArray>
+
+namespace pelisto::desktop {
+
+Toolkit::Toolkit(Screen screen) {
+    constexpr const char* variable = "QT_QPA_PLATFORM";
+    const QByteArray nowhere = "offscreen";
+    const QByteArray wanted = screen == Screen::None ? nowhere : qgetenv(variable);
+    // Qt ends the program where it finds no screen, so the last that it tries is one that always works. X
+    // comes before Wayland, where no window can keep itself above the others as the small one has to.
+    if (wanted == nowhere) {
+        qputenv(variable, nowhere);
+    } else {
+        qputenv(variable, wanted + (wanted.isEmpty() ? "" : ";") + "xcb;wayland;offscreen");
+    }
+    qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
+    application_ = std::make_unique<QApplication>(count_, arguments_);
+    qInstallMessageHandler(nullptr);
+    has_screen_ = wanted == nowhere || QApplication::platformName() != nowhere;
+
+    QApplication::setStyle("Fusion");
+    QApplication::setDesktopFileName("pelisto-desktop");
+}
+
+}  // namespace pelisto::desktop

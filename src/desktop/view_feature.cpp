@@ -1,0 +1,66 @@
+#include "desktop/view_feature.h"
+
+namespace pelisto::desktop {
+
+namespace message = ui::message;
+
+namespace {
+
+Element actions(const Desktop& state, const ipc::ActionScope& scope,
+                const std::vector<ipc::FeatureAction>& offered) {
+    Element buttons = wrap(8);
+    for (const ipc::FeatureAction& action : offered) {
+        buttons.children.push_back(
+            control(action.label, when_ready(state, message::RunAction(action, scope))));
+    }
+    return buttons;
+}
+
+Element input(const Desktop& state, const Form& form, const ipc::ActionInput& input) {
+    const auto typed = form.values.find(input.id);
+    return column(5, text(input.label),
+                  filling({ui::Field{.name = input.label,
+                                     .text = typed == form.values.end() ? "" : typed->second,
+                                     .secret = input.secret,
+                                     .typed = when_ready(state, message::SetField(input.id, ""))}}));
+}
+
+}  // namespace
+
+Element feature_screen(const Desktop& state, const ipc::ActionScope& scope,
+                       const ipc::FeatureScreen* screen) {
+    if (!screen) return text("Yerel servis bu ekran için veri bildirmedi.");
+    Element page = filling(column(12));
+    if (screen->status) page.children.push_back(text(*screen->status));
+    for (const ipc::FeatureSection& section : screen->sections) {
+        Element list = column(10, heading(section.title, 19));
+        for (const ipc::FeatureRow& row : section.rows) {
+            list.children.push_back(column(
+                6, column(5, text(row.title), row.detail ? std::optional(muted(*row.detail)) : std::nullopt),
+                actions(state, scope, row.actions)));
+        }
+        list.children.push_back(actions(state, scope, section.actions));
+        page.children.push_back(panel(std::move(list), state.transition.radius_scale()));
+    }
+    if (page.children.empty()) page.children.push_back(text("Gösterilecek kayıt yok."));
+    return page;
+}
+
+Element form(const Desktop& state, const Form& form) {
+    Element fields = column(12, heading(form.action.label, 24));
+    if (form.action.id == "delete-account") {
+        fields.children.push_back(
+            muted("Pelisto hesabı ve filo verileri kalıcı olarak silinecek. Diğer uygulamalar oturumunuzu "
+                  "kullanıyorsa ortak girişiniz korunur."));
+    }
+    for (const ipc::ActionInput& each : form.action.inputs) {
+        fields.children.push_back(keyed(each.id, input(state, form, each)));
+    }
+    fields.children.push_back(row(
+        8,
+        control("Uygula", form.is_complete() ? when_ready(state, message::SubmitForm()) : std::nullopt, true),
+        control("Vazgeç", message::CancelForm())));
+    return panel(std::move(fields));
+}
+
+}  // namespace pelisto::desktop

@@ -1,0 +1,134 @@
+#include "desktop/view_map.h"
+
+#include "desktop/map_board.h"
+#include "desktop/testing.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace pelisto::desktop {
+namespace {
+
+namespace intent = ui_core::intent;
+
+const ui::Element* find(const ui::Element& element, std::string_view key) {
+    if (element.key == key) return &element;
+    for (const ui::Element& child : element.children) {
+        if (const ui::Element* found = find(child, key)) return found;
+    }
+    return nullptr;
+}
+
+struct OpenMap : OpenHousehold {
+    explicit OpenMap(ui::Mode mode = ui::Mode::Popup) { desktop.mode = mode; }
+
+    ui_core::ViewState view() const { return desktop.model->view(desktop.window, now).value(); }
+    ui::Board board() const { return map_board(desktop, view()); }
+    ui::Board::Piece piece(const model::GraphNodeId& node) const {
+        const ui::Board all = board();
+        const std::string key = std::visit([](const auto& id) { return std::string(id.text()); }, node);
+        return *std::ranges::find(all.pieces, key, &ui::Board::Piece::key);
+    }
+    ColorRole ring(const model::GraphNodeId& node) const {
+        return std::get<ui::shape::Arc>(piece(node).shapes.at(2)).pen.ink.role;
+    }
+    model::BatterySource& battery(const model::SourceId& source) {
+        return *std::ranges::find(desktop.model->snapshot.fleet.batteries, source, &model::BatterySource::id);
+    }
+};
+
+TEST(MapPage, SelectsANodeAndSaysWhatItCanDo) {
+    OpenMap home;
+    EXPECT_TRUE(read(home.page()).starts_with("Sync Manager\n[Cihazlar]\n")) << read(home.page());
+    home.press("Dizüstü");
+    const std::string page = read(home.page());
+    EXPECT_NE(page.find("Dizüstü\n[Kapat]\nPil · %40\non: "), std::string::npos) << page;
+    home.press("Kapat");
+    EXPECT_EQ(read(home.page()).find("Kapat"), std::string::npos);
+
+    home.desktop.busy = true;
+    EXPECT_NE(read(home.page()).find("(Dizüstü)"), std::string::npos);
+    EXPECT_EQ(home.piece(home.laptop).press, std::nullopt);
+}
+
+// Also that of an accessory, whose disc is no wider than a word.
+TEST(MapPage, WritesNamesBelowTheBatteryLevels) {
+    const OpenMap home;
+    const ui_core::ViewState view = home.view();
+    for (const ui_core::PositionedNode& node : view.manager.nodes) {
+        if (!node.level) continue;
+        const auto level = std::get<ui::shape::Caption>(home.piece(node.id).shapes.back());
+        const std::int64_t name = node.y_px + node.size_px + kNameOverhangPx - name_height_px(node);
+        EXPECT_GE(static_cast<float>(name), level.center.y + level.size / 2) << node.display_name;
+        EXPECT_GE(name_height_px(node), 14) << "a line";
+    }
+}
+
+// The daemon lays the map out by the measures that come with the new place.
+TEST(MapPage, PutsADeviceWhereItIsDropped) {
+    OpenMap home;
+    const ui::Board board = home.board();
+    const ui::Board::Piece phone = home.piece(home.phone);
+    const ui::Point at{phone.corner.x + 10, phone.corner.y + 10};
+    std::optional<ui::Drag> drag;
+    respond(board, drag, {ui::PointerEvent::Press, at});
+    respond(board, drag, {ui::PointerEvent::Move, {at.x + 90, at.y}});
+    const auto dropped = respond(board, drag, {ui::PointerEvent::Release});
+    ASSERT_TRUE(dropped.message);
+    EXPECT_EQ(*dropped.message,
+              ui::Message(ui::message::Intent{intent::PlaceAt{home.phone, std::llround(phone.center.x) + 90,
+                                                              std::llround(phone.center.y), 1270, 84, 16}}));
+    EXPECT_EQ(home.piece(home.mouse).drop, std::nullopt) << "accessories go with their device";
+}
+
+TEST(MapPage, ColorsANodeByItsBattery) {
+    OpenMap home;
+    const struct {
+        int level;
+        bool charging;
+        bool stale;
+        ColorRole role;
+    } cases[] = {{10, false, false, ColorRole::Error},    {11, false, false, ColorRole::Tertiary},
+                 {20, false, false, ColorRole::Tertiary}, {21, false, false, ColorRole::Primary},
+                 {5, true, false, ColorRole::Secondary},  {5, true, true, ColorRole::Outline}};
+    for (const auto& [level, charging, stale, role] : cases) {
+        auto& reading = home.battery(home.mouse).fields;
+        reading.components = {{.level_percent = level}};
+        if (charging) reading.components[0].charge_state = model::ChargeState::Charging;
+        reading.observed_at = stale ? home.now - std::chrono::hours(2) : home.now;
+        EXPECT_EQ(home.ring(home.mouse), role) << level;
+    }
+}
+
+TEST(MapPage, ScrollsWhatTheWindowHasNoRoomFor) {
+    OpenMap home;
+    const auto width = static_cast<std::uint32_t>(home.view().manager.width_px);
+    home.desktop.window = {width + 80, 300};
+    const ui::Element page = home.page();
+    const ui::Element* map = find(page, "map area");
+    ASSERT_TRUE(map);
+    EXPECT_EQ(map->height, ui::pixels(220));
+}
+
+TEST(BatteryPage, OpensTheControlsBelowTheirRow) {
+    OpenMap home{ui::Mode::Widget};
+    home.desktop.window = {365, 530};
+    home.press("%40, Dizüstü, Ölçüm · Az önce");
+    EXPECT_TRUE(read(home.page())
+                    .starts_with("Pil durumu\n"
+                                 "[Cihazlar]\n"
+                                 "[Sync Manager]\n"
+                                 "[%40, Dizüstü, Ölçüm · Az önce]\n"
+                                 "[%40, Fare, Ölçüm · Az önce]\n"
+                                 "Dizüstü\n"
+                                 "[Kapat]\n"))
+        << read(home.page());
+    home.desktop.window.width = 364;
+    EXPECT_NE(read(home.page()).find("Dizüstü, Ölçüm · Az önce]\nDizüstü\n"), std::string::npos);
+
+    home.desktop.model->snapshot.fleet.batteries.clear();
+    EXPECT_NE(read(home.page()).find("Pil bilgisi yok\n"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace pelisto::desktop

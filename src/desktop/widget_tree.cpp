@@ -1,0 +1,261 @@
+#include "desktop/widget_tree.h"
+
+#include "desktop/scroll_view.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QPainter>
+#include <QWindow>
+#include <algorithm>
+#include <map>
+#include <tuple>
+#include <utility>
+
+namespace pelisto::desktop {
+
+// An element that is on the screen.
+struct WidgetTree::Instance {
+    Instance() = default;
+    Instance(const Instance&) = delete;
+    Instance& operator=(const Instance&) = delete;
+    ~Instance() { delete widget.data(); }  // with those of all that it holds
+
+    Shown shown;
+    QPointer<QWidget> widget;  // none for what only places, or is a card on its surface
+    ScrollView* scroll = nullptr;
+    std::vector<std::unique_ptr<Instance>> children;
+};
+
+namespace {
+
+// Tells siblings apart from page to page: by key, kind, and the number among those that have both in common.
+class Slots {
+public:
+    using Slot = std::tuple<std::string_view, std::size_t, int>;
+
+    Slot next(const ui::Element& element) {
+        const std::pair<std::string_view, std::size_t> like{element.key, element.node.index()};
+        return {like.first, like.second, count_[like]++};
+    }
+
+private:
+    std::map<std::pair<std::string_view, std::size_t>, int> count_;
+};
+
+// Without a message a control is disabled. A field is only locked, so that its text can still be copied.
+bool is_enabled(const ui::Element& element) {
+    if (const auto* button = std::get_if<ui::Button>(&element.node)) return button->press.has_value();
+    if (const auto* toggle = std::get_if<ui::Toggle>(&element.node)) return toggle->press.has_value();
+    return true;
+}
+
+template <class Instance>
+void point_into(Instance& instance, const ui::Element& element) {
+    instance.shown.element = &element;
+    for (std::size_t i = 0; i < instance.children.size(); ++i)
+        point_into(*instance.children[i], element.children[i]);
+}
+
+template <class Instance>
+void raise_in_order(const Instance& instance) {
+    if (instance.widget) instance.widget->raise();
+    for (const auto& child : instance.children) raise_in_order(*child);
+}
+
+// `origin` is the parent's place on the widget that holds both.
+template <class Instance>
+void place(Instance& instance, const ui::Placed& placed, QPoint origin) {
+    instance.shown.placed = &placed;
+    const QRect area(origin + QPoint(placed.rect.x, placed.rect.y),
+                     QSize(placed.rect.width, placed.rect.height));
+    QPoint inner = area.topLeft();
+    if (instance.scroll) {
+        const ui::Rect& content = placed.children.front().rect;
+        instance.scroll->arrange(std::get<ui::Scroll>(instance.shown.element->node), area,
+                                 {content.width, content.height});
+        inner = ScrollView::origin();
+    } else if (instance.widget) {
+        instance.widget->setGeometry(area);
+    }
+    for (std::size_t i = 0; i < instance.children.size(); ++i)
+        place(*instance.children[i], placed.children[i], inner);
+}
+
+template <class Instance>
+void collect_focusable(const Instance& instance, std::vector<QWidget*>& all) {
+    QWidget* widget = instance.widget;
+    if (widget && widget->isEnabled() && widget->focusPolicy() & Qt::TabFocus) all.push_back(widget);
+    for (const auto& child : instance.children) collect_focusable(*child, all);
+}
+
+void reveal(QWidget* widget) {
+    for (QWidget* around = widget; around; around = around->parentWidget()) {
+        if (auto* scroll = dynamic_cast<ScrollView*>(around))
+            scroll->reveal({widget->mapTo(scroll->surface(), QPoint(0, 0)), widget->size()});
+    }
+}
+
+}  // namespace
+
+WidgetTree::WidgetTree(Send send) : send_(std::move(send)) {
+    setFocusPolicy(Qt::ClickFocus);
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setFocus();  // or Qt gives it to the first button when the window opens
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+        if (now && isAncestorOf(now)) reveal(now);  // or Tab leads out of sight
+    });
+}
+WidgetTree::~WidgetTree() = default;
+
+void WidgetTree::present(ui::Element page, const style::Theme& theme) {
+    restyle_ = theme != theme_;
+    if (page_ && !restyle_ && page == *page_) return;
+    theme_ = theme;
+    reordered_ = false;
+    auto next = std::make_unique<ui::Element>(std::move(page));
+    if (!root_ || next->node.index() != page_->node.index()) root_ = std::make_unique<Instance>();
+    match(*root_, *next, this);
+    page_ = std::move(next);  // the last one lives until now, since the widgets showed it
+    lay_out();
+    if (reordered_) raise_in_order(*root_);
+    update();
+}
+
+void WidgetTree::match(Instance& instance, const ui::Element& element, QWidget* parent) {
+    const ui::Element* before = instance.shown.element;
+    if (before && !restyle_ && *before == element) return point_into(instance, element);
+    instance.shown.element = &element;
+    instance.shown.theme = &theme_;
+    if (!before) {
+        reordered_ = true;
+        if (std::holds_alternative<ui::Scroll>(element.node)) {
+            const auto paint = [this, &instance](QPainter& painter) {
+                paint_panels(painter, *instance.children.front());
+            };
+            instance.widget = instance.scroll = new ScrollView(parent, theme_, paint);
+        } else {
+            instance.widget = make_widget(instance.shown, parent, send_);
+        }
+        if (instance.widget) instance.widget->show();
+    }
+    if (instance.widget && !instance.scroll) {
+        update_widget(*instance.widget, instance.shown);
+        enable(*instance.widget, is_enabled(element));
+    }
+    if (std::holds_alternative<ui::Button>(element.node)) return;  // it paints its children
+    match_children(instance, element, instance.scroll ? instance.scroll->surface() : parent);
+}
+
+void WidgetTree::match_children(Instance& instance, const ui::Element& element, QWidget* parent) {
+    struct Kept {
+        std::unique_ptr<Instance> instance;
+        std::size_t place = 0;
+    };
+    std::map<Slots::Slot, Kept> before;
+    Slots slots_before;
+    for (auto& child : instance.children) {
+        const auto slot = slots_before.next(*child->shown.element);
+        const std::size_t place = before.size();
+        before.emplace(slot, Kept{std::move(child), place});
+    }
+    instance.children.clear();
+    Slots slots_now;
+    std::size_t last = 0;
+    for (const ui::Element& child : element.children) {
+        Kept& kept = before[slots_now.next(child)];
+        if (!kept.instance) kept.instance = std::make_unique<Instance>();
+        if (kept.place < last) reordered_ = true;
+        last = std::max(last, kept.place);
+        instance.children.push_back(std::move(kept.instance));
+        match(*instance.children.back(), child, parent);
+    }
+    for (const auto& [slot, gone] : before) {
+        if (!gone.instance) continue;
+        std::vector<QWidget*> widgets;
+        collect_focusable(*gone.instance, widgets);
+        for (QWidget* widget : widgets) widget->clearFocus();  // Qt would hand it on to somebody else
+    }
+}
+
+// While a command runs everything is disabled. Whoever uses the keyboard goes on after it from the same
+// place.
+void WidgetTree::enable(QWidget& widget, bool on) {
+    if (widget.isEnabled() == on) return;
+    if (!on && widget.hasFocus()) {
+        widget.clearFocus();  // Qt would hand it on to somebody else
+        waiting_ = &widget;
+    }
+    widget.setEnabled(on);
+    if (on && waiting_ == &widget) {
+        waiting_ = nullptr;
+        widget.setFocus(Qt::OtherFocusReason);
+    }
+}
+
+void WidgetTree::lay_out() {
+    if (!page_) return;
+    placed_ = ui::layout(*page_, {width(), height()}, fonts_);
+    place(*root_, placed_, {0, 0});
+}
+
+// Cards are painted by the surface that they lie on, so that nothing cuts their shadows off.
+void WidgetTree::paint_panels(QPainter& painter, const Instance& instance) const {
+    const ui::Rect& area = instance.shown.placed->rect;
+    painter.translate(area.x, area.y);
+    if (const auto* panel = std::get_if<ui::Panel>(&instance.shown.element->node)) {
+        paint(painter, style::panel(theme_, panel->role, panel->tone, panel->radius_scale),
+              QRectF(0, 0, area.width, area.height));
+    }
+    if (!instance.scroll) {
+        for (const auto& child : instance.children) paint_panels(painter, *child);
+    }
+    painter.translate(-area.x, -area.y);
+}
+
+void WidgetTree::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    paint(painter, style::backdrop(theme_), rect());
+    if (root_) paint_panels(painter, *root_);
+}
+
+void WidgetTree::resizeEvent(QResizeEvent*) {
+    lay_out();  // at once, until a page comes that is made for this size
+    send_(ui::message::WindowResized{width(), height()});
+}
+
+void WidgetTree::showEvent(QShowEvent*) {
+    windowHandle()->installEventFilter(this);
+}
+
+void WidgetTree::focus(const std::string& id) {
+    if (auto* widget = findChild<QWidget*>(QString::fromStdString(id)))
+        widget->setFocus(Qt::OtherFocusReason);
+}
+
+void WidgetTree::move_focus(bool forwards) {
+    waiting_ = nullptr;
+    std::vector<QWidget*> all;
+    if (root_) collect_focusable(*root_, all);
+    if (all.empty()) return;
+    const auto count = std::ssize(all);
+    const auto at = std::ranges::find(all, focusWidget()) - all.begin();
+    const auto beside = at == count ? (forwards ? 0 : count - 1) : (at + (forwards ? 1 : count - 1)) % count;
+    all[static_cast<std::size_t>(beside)]->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+}
+
+bool WidgetTree::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress) {
+        waiting_ = nullptr;
+        if (auto* button = qobject_cast<QAbstractButton*>(focusWidget())) button->clearFocus();
+    } else if (event->type() == QEvent::KeyPress) {
+        const auto* key = static_cast<QKeyEvent*>(event);
+        if (key->key() != Qt::Key_Tab && key->key() != Qt::Key_Backtab) return false;
+        move_focus(key->key() == Qt::Key_Tab && !(key->modifiers() & Qt::ShiftModifier));
+        return true;
+    }
+    return false;
+}
+
+}  // namespace pelisto::desktop

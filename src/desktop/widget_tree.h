@@ -1,0 +1,62 @@
+#pragma once
+
+#include "desktop/controls.h"
+#include "desktop/paint.h"
+#include "desktop/style.h"
+#include "ui/layout.h"
+
+#include <QPointer>
+#include <QWidget>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace pelisto::desktop {
+
+// The window: shows a page as real widgets. One that is still the same on the next page is kept, with its
+// cursor, undo, focus and scroll place.
+class WidgetTree final : public QWidget {
+public:
+    // Gets messages from inside a widget's event: queue them, and present the next page after it.
+    explicit WidgetTree(Send send);
+    ~WidgetTree() override;
+
+    void present(ui::Element page, const style::Theme& theme);
+
+    // Gives the focus to the element with that id, if it is shown.
+    void focus(const std::string& id);
+
+    // In the order of the page. Qt's own is that in which the widgets were made.
+    void move_focus(bool forwards);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+
+    // Sees each key and click once, before any widget has it.
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    struct Instance;
+
+    void match(Instance& instance, const ui::Element& element, QWidget* parent);
+    void match_children(Instance& instance, const ui::Element& element, QWidget* parent);
+    void enable(QWidget& widget, bool on);
+    void lay_out();
+    void paint_panels(QPainter& painter, const Instance& instance) const;
+
+    Send send_;
+    style::Theme theme_;
+    Fonts fonts_;
+    std::unique_ptr<ui::Element> page_;
+    ui::Placed placed_;
+    std::unique_ptr<Instance> root_;
+    bool restyle_ = false;    // while matching: the theme has changed
+    bool reordered_ = false;  // likewise: widgets lie on each other in another order than on the page
+
+    QPointer<QWidget> waiting_;  // lost the focus because it was disabled, and gets it back
+};
+
+}  // namespace pelisto::desktop

@@ -1,0 +1,225 @@
+#include "desktop/widget_tree.h"
+
+#include "desktop/testing.h"
+#include "desktop/toolkit.h"
+
+#include <QAccessible>
+#include <QImage>
+#include <QLineEdit>
+#include <QScrollBar>
+#include <QTest>
+#include <QWindow>
+#include <random>
+#include <ranges>
+
+namespace pelisto::desktop {
+namespace {
+
+QImage picture(QWidget& widget) {
+    QImage image(widget.size(), QImage::Format_RGBA8888);
+    widget.render(&image);
+    return image;
+}
+
+// The application in a window that nobody sees.
+class Widgets : public ::testing::Test {
+protected:
+    static void SetUpTestSuite() { toolkit = new Toolkit(Toolkit::Screen::None); }
+    static void TearDownTestSuite() { delete toolkit; }  // Qt must be gone before the program ends
+
+    void SetUp() override {
+        tree.resize(1360, 900);
+        show_page();
+        tree.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&tree));
+    }
+
+    void show_page() {
+        std::string focus;
+        for (ui::Message& message : std::exchange(messages, {})) {
+            const Todo todo = home.send(std::move(message));
+            if (!todo.focus.empty()) focus = todo.focus;
+        }
+        tree.present(home.page(), style::Palette().theme(home.desktop.appearance, home.desktop.system_mode));
+        if (!focus.empty()) tree.focus(focus);
+    }
+
+    // By what a screen reader says.
+    QWidget* find(const QString& name) const {
+        for (QWidget* widget : tree.findChildren<QWidget*>()) {
+            if (widget->accessibleName() == name && widget->focusPolicy() != Qt::NoFocus) return widget;
+        }
+        ADD_FAILURE() << "nothing is called " << name.toStdString();
+        return nullptr;
+    }
+    void click(const QString& name) {
+        if (const QWidget* widget = find(name))
+            QTest::mouseClick(tree.windowHandle(), Qt::LeftButton, {},
+                              widget->mapTo(&tree, widget->rect().center()));
+        show_page();
+    }
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(tree.windowHandle(), key, modifiers);
+        show_page();
+    }
+    void type(const QString& text) {
+        for (const QChar letter : text) {
+            QTest::sendKeyEvent(QTest::Click, QApplication::focusWidget(), Qt::Key_unknown, QString(letter),
+                                {});
+            show_page();
+        }
+    }
+    QString focused() const {
+        const QWidget* widget = QApplication::focusWidget();
+        return widget && widget != &tree ? widget->accessibleName() : "";
+    }
+
+    static inline Toolkit* toolkit = nullptr;
+    OpenHousehold home;
+    std::vector<ui::Message> messages;
+    WidgetTree tree{[this](const ui::Message& message) { messages.push_back(message); }};
+};
+
+TEST_F(Widgets, KeepWhatIsTypedThroughNewPages) {
+    click("Telefon, Çevrimiçi");
+    click("Adı düzenle");
+    EXPECT_EQ(focused(), "Cihaz adı");
+    auto* field = qobject_cast<QLineEdit*>(QApplication::focusWidget());
+    ASSERT_TRUE(field);
+    field->selectAll();
+    type("Işıl");
+    home.desktop.status = "Yeni";  // it moves the whole page down
+    show_page();
+    type("!");
+    const auto typed = [this] { return std::get<Rename>(home.desktop.device_edit.value()).typed_name; };
+    EXPECT_EQ(typed(), "Işıl!");
+    field->undo();
+    show_page();
+    EXPECT_EQ(typed(), "Telefon");
+
+    // A letter that is still being composed.
+    field->end(false);
+    QInputMethodEvent composing("ğ", {});
+    QApplication::sendEvent(field, &composing);
+    home.desktop.status.reset();
+    show_page();
+    QInputMethodEvent composed;
+    composed.setCommitString("ğ");
+    QApplication::sendEvent(field, &composed);
+    show_page();
+    EXPECT_EQ(typed(), "Telefonğ");
+
+    press(Qt::Key_Tab);
+    EXPECT_EQ(focused(), "Kaydet");
+}
+
+TEST_F(Widgets, CanAllBeReachedAndUsedByKeyboard) {
+    EXPECT_EQ(focused(), "");
+    std::set<QString> reached;
+    for (press(Qt::Key_Tab); reached.insert(focused()).second; press(Qt::Key_Tab)) continue;
+    for (const QWidget* widget : tree.findChildren<QWidget*>()) {
+        if (widget->focusPolicy() != Qt::NoFocus) EXPECT_TRUE(reached.contains(widget->accessibleName()));
+    }
+    EXPECT_EQ(focused(), *std::ranges::find(reached, focused())) << "and begins again";
+
+    while (focused() != "Saat, Çevrimiçi") press(Qt::Key_Backtab, Qt::ShiftModifier);
+    press(Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_TRUE(home.desktop.model->ui.detail_node);
+    // While a command runs, nothing takes the focus over, and then it is back.
+    home.desktop.busy = true;
+    show_page();
+    EXPECT_EQ(focused(), "");
+    home.desktop.busy = false;
+    show_page();
+    EXPECT_EQ(focused(), "Saat, Çevrimiçi");
+
+    click("Ayarlar");
+    EXPECT_EQ(focused(), "") << "a click takes the focus from buttons";
+}
+
+TEST_F(Widgets, HeldKeysPressOnce) {
+    while (focused() != "Sync Manager") press(Qt::Key_Tab);
+    for (const bool again : {false, true, true}) {
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_Space, Qt::ShiftModifier, " ", again);
+        QApplication::sendEvent(QApplication::focusWidget(), &key);
+    }
+    EXPECT_EQ(messages, std::vector<ui::Message>{ui::message::SwitchMode{ui::Mode::Popup}});
+}
+
+TEST_F(Widgets, TellScreenReadersNamesRolesAndActions) {
+    click("Telefon, Çevrimiçi");
+    const auto* button = QAccessible::queryAccessibleInterface(find("Ayarlar"));
+    EXPECT_EQ(button->text(QAccessible::Name), "Ayarlar");
+    EXPECT_EQ(button->role(), QAccessible::Button);
+
+    QWidget* widget = find("Pil durumu");
+    auto* toggle = QAccessible::queryAccessibleInterface(widget);
+    EXPECT_EQ(toggle->role(), QAccessible::CheckBox);
+    EXPECT_TRUE(toggle->state().checked);
+    toggle->actionInterface()->doAction(QAccessibleActionInterface::toggleAction());
+    EXPECT_EQ(messages.size(), 1);
+    EXPECT_TRUE(toggle->state().checked) << "until the state says otherwise";
+}
+
+TEST_F(Widgets, KeepTheirScrollPlaceAndShowWhatHasTheFocus) {
+    tree.resize(390, 400);
+    home.send(ui::message::WindowResized{390, 400});
+    show_page();
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    const QWidget* last = QApplication::focusWidget();
+    EXPECT_TRUE(tree.rect().contains(QRect(last->mapTo(&tree, QPoint()), last->size())));
+
+    const auto bars = tree.findChildren<QScrollBar*>();
+    const auto bar = std::ranges::find_if(bars, [](const QScrollBar* each) { return each->value() > 0; });
+    ASSERT_NE(bar, bars.end());
+    const int place = (*bar)->value();
+    home.desktop.status = "Yeni";
+    show_page();
+    EXPECT_EQ((*bar)->value(), place);
+}
+
+TEST_F(Widgets, HoldADeviceThroughNewPages) {
+    click("Sync Manager");
+    const QWidget* phone = find("Telefon");
+    const QPoint start = phone->mapTo(&tree, QPoint(40, 30));
+    QWindow* window = tree.windowHandle();
+    QTest::mousePress(window, Qt::LeftButton, {}, start);
+    QTest::mouseMove(window, start + QPoint(100, 0));
+    home.desktop.model->snapshot.fleet.devices[0].fields.name = "Başka";
+    show_page();
+    QTest::mouseRelease(window, Qt::LeftButton, {}, start + QPoint(100, 0));
+    ASSERT_EQ(messages.size(), 1);
+    const auto& place =
+        std::get<ui_core::intent::PlaceAt>(std::get<ui::message::Intent>(messages.front()).intent);
+    EXPECT_EQ(place.device, home.phone);
+}
+
+// However a page came about, it looks like one that is made anew.
+TEST_F(Widgets, LookLikeNewOnesAfterAnyChange) {
+    std::mt19937 random(1);
+    const auto pick = [&random](unsigned count) { return random() % count; };
+    auto& devices = home.desktop.model->snapshot.fleet.devices;
+    for (int i = 0; i < 60; ++i) {
+        switch (pick(7)) {
+            case 0:
+                home.desktop.status = pick(2) ? std::optional<std::string>("Bağlantı yok") : std::nullopt;
+                break;
+            case 1: home.desktop.busy = pick(2); break;
+            case 2: std::swap(devices[pick(4)].fields.name, devices[pick(4)].fields.name); break;
+            case 3: home.send(ui_core::intent::ShowDetail{devices[pick(4)].id}); break;
+            case 4: home.send(ui_core::intent::CloseDetail()); break;
+            case 5: home.desktop.device_edit = Rename{devices[pick(4)].id, "Ad"}; break;
+            case 6:
+                home.desktop.appearance.color = pick(2) ? ui::ColorMode::Dark : ui::ColorMode::Light;
+                break;
+        }
+        show_page();
+        WidgetTree fresh([](const ui::Message&) {});
+        fresh.resize(tree.size());
+        fresh.present(home.page(), style::Palette().theme(home.desktop.appearance, home.desktop.system_mode));
+        EXPECT_TRUE(picture(tree) == picture(fresh)) << "after change " << i;
+    }
+}
+
+}  // namespace
+}  // namespace pelisto::desktop

@@ -1,0 +1,131 @@
+#include "desktop/window.h"
+
+#include "async/loop.h"
+#include "desktop/icons.h"
+#include "desktop/view.h"
+#include "platform/desktop_look.h"
+#include "platform/signals.h"
+
+#include <QApplication>
+#include <QIcon>
+#include <QPainter>
+#include <QPixmap>
+#include <array>
+#include <chrono>
+#include <utility>
+
+namespace pelisto::desktop {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kRefreshPeriod = 1400ms;
+constexpr auto kFramePeriod = 16ms;
+constexpr QSize kSmallest(340, 380);
+
+ui::ColorMode color_mode(platform::DesktopLook::Brightness brightness) {
+    switch (brightness) {
+        case platform::DesktopLook::Brightness::Unknown: return ui::ColorMode::System;
+        case platform::DesktopLook::Brightness::Dark: return ui::ColorMode::Dark;
+        case platform::DesktopLook::Brightness::Light: return ui::ColorMode::Light;
+    }
+    std::unreachable();
+}
+
+async::Task<> follow_calls(std::function<void()> called) {
+    while (co_await platform::forward_signal()) called();
+}
+
+QIcon our_icon(const style::Theme& theme) {
+    constexpr int size = 64;
+    QPixmap picture(size, size);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    paint(painter, theme, draw_hub({size / 2, size / 2}, size / 2 - 2));
+    return picture;
+}
+
+// Menus and whatever else Qt paints by itself.
+QPalette qt_palette(const style::Theme& theme) {
+    const auto color = [&theme](ui::ColorRole role) { return to_qt(style::color(theme, role)); };
+    QPalette palette;
+    for (const auto role : {QPalette::Window, QPalette::Base, QPalette::Button})
+        palette.setColor(role, color(ui::ColorRole::SurfaceContainerHigh));
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(role, color(ui::ColorRole::OnSurface));
+    palette.setColor(QPalette::Highlight, color(ui::ColorRole::PrimaryContainer));
+    palette.setColor(QPalette::HighlightedText, color(ui::ColorRole::OnPrimaryContainer));
+    return palette;
+}
+
+}  // namespace
+
+Window::Window(Desktop state, std::filesystem::path socket)
+    : state_(std::move(state)),
+      tree_([this](const ui::Message& message) { send(message); }),
+      host_(std::move(socket),
+            [this](Answer answer) { call([this, answer = std::move(answer)] { send(answer); }); }) {
+    tree_.setWindowTitle("Pelisto");
+    tree_.setWindowIcon(our_icon(palette_.theme({}, {})));
+    tree_.setMinimumSize(kSmallest);
+    tree_.resize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height));
+    if (state_.mode == ui::Mode::Popup) tree_.setWindowFlag(Qt::WindowStaysOnTopHint);
+    apply_events();
+
+    QObject::connect(&refresh_, &QTimer::timeout, [this] { send(ui::message::Refresh()); });
+    QObject::connect(&frames_, &QTimer::timeout, [this] { send(ui::message::Frame()); });
+    refresh_.setInterval(kRefreshPeriod);
+    frames_.setInterval(kFramePeriod);
+}
+
+void Window::show() {
+    tree_.show();
+    send(ui::message::Refresh());
+    refresh_.start();
+    host_.run([this] {
+        return platform::follow_desktop_look([this](const platform::DesktopLook& look) {
+            call([this, look] {
+                send(ui::message::SystemTheme{color_mode(look.brightness)});
+                send(ui::message::SystemAccent{look.accent});
+            });
+        });
+    });
+    host_.run([this] { return follow_calls([this] { call([this] { bring_forward(); }); }); });
+}
+
+void Window::bring_forward() {
+    tree_.setWindowState((tree_.windowState() & ~Qt::WindowMinimized) | Qt::WindowActive);
+    tree_.show();
+    tree_.raise();
+    tree_.activateWindow();
+}
+
+void Window::call(std::function<void()> function) {
+    QMetaObject::invokeMethod(&tree_, std::move(function), Qt::QueuedConnection);
+}
+
+void Window::send(Event event) {
+    if (events_.empty()) call([this] { apply_events(); });
+    events_.push_back(std::move(event));
+}
+
+void Window::apply_events() {
+    const Timestamp now = async::utc_now();
+    std::string focus;
+    for (Event& event : std::exchange(events_, {})) {
+        Todo todo = std::visit([&](auto& kind) { return state_.update(std::move(kind), now); }, event);
+        if (todo.job) host_.start(std::move(*todo.job));
+        if (!todo.focus.empty()) focus = std::move(todo.focus);
+    }
+    if (state_.accent) palette_.set_system_accent(*state_.accent);
+    const style::Theme theme = palette_.theme(state_.appearance, state_.system_mode);
+    if (const QPalette palette = qt_palette(theme); palette != QApplication::palette())
+        QApplication::setPalette(palette);
+    tree_.present(view(state_, now), theme);
+    if (!focus.empty()) tree_.focus(focus);
+    if (state_.transition.is_running() != frames_.isActive())
+        state_.transition.is_running() ? frames_.start() : frames_.stop();
+}
+
+}  // namespace pelisto::desktop

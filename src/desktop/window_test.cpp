@@ -1,0 +1,87 @@
+#include "desktop/window.h"
+
+#include "async/async.h"
+#include "base/testing.h"
+#include "desktop/toolkit.h"
+#include "desktop/window_testing.h"
+#include "ipc/server.h"
+#include "platform/signals.h"
+#include "tests/desktop/daemon.h"
+#include "tests/desktop/fleet.h"
+
+#include <csignal>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+namespace pelisto::desktop {
+namespace {
+
+// A daemon on a thread of its own, which goes with this.
+class Daemon {
+public:
+    explicit Daemon(std::filesystem::path socket) {
+        std::promise<void> ready;
+        const auto is_ready = ready.get_future();
+        thread_ = std::thread([this, socket = std::move(socket), ready = std::move(ready)]() mutable {
+            async::Loop loop;
+            async::CancelToken end;
+            loop_ = &loop;
+            end_ = &end;
+            const auto daemon = std::make_shared<made_up::Daemon>(made_up::fleet(async::utc_now()));
+            auto serving = ipc::serve(std::move(socket), daemon, daemon->state(), end);
+            loop.run_turns(serving, 1);
+            ready.set_value();
+            loop.run(std::move(serving));
+        });
+        is_ready.wait();
+    }
+    ~Daemon() {
+        loop_->post([end = end_] { end->cancel(); });
+        thread_.join();
+    }
+
+private:
+    async::Loop* loop_ = nullptr;
+    async::CancelToken* end_ = nullptr;
+    std::thread thread_;
+};
+
+class OpenWindow : public ::testing::Test {
+protected:
+    void SetUp() override {
+        window.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window.widgets()));
+    }
+
+    const testing::TestFolder folder;
+    const std::filesystem::path socket = folder / "pelisto.sock";
+    std::optional<Daemon> daemon{socket};
+    const Toolkit toolkit{Toolkit::Screen::None};
+    async::Loop clocks;
+    Window window{Desktop::open(ui::Mode::Desktop, ui_core::ReleaseProfile::BatteryV1, {}), socket};
+    Person person{window};
+};
+
+TEST_F(OpenWindow, SpeaksWithADaemonThatComesAndGoes) {
+    person.click("Tablet");
+    person.rename("Mutfak");
+    EXPECT_TRUE(person.sees("Mutfak"));
+
+    daemon.reset();
+    EXPECT_TRUE(person.sees("Yerel servis bağlantısı: Servis çalışmıyor."));
+    daemon.emplace(socket);
+    person.click("Yenile");
+    EXPECT_TRUE(person.sees("Tablet"));
+}
+
+// It may be minimised when a person asks for it from elsewhere.
+TEST_F(OpenWindow, ComesForwardWhenItIsCalled) {
+    EXPECT_TRUE(person.sees("Ayarlar"));
+    window.widgets().showMinimized();
+    ::raise(platform::kForwardSignal);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !window.widgets().isMinimized(); }));
+}
+
+}  // namespace
+}  // namespace pelisto::desktop

@@ -1,0 +1,130 @@
+#include "platform/status_icon.h"
+
+#include "platform/session_bus.h"
+
+#include <algorithm>
+#include <chrono>
+#include <string_view>
+#include <utility>
+
+#include <systemd/sd-bus.h>
+
+namespace pelisto::platform {
+
+using async::Task;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr const char* kPath = "/StatusNotifierItem";
+constexpr const char* kInterface = "org.kde.StatusNotifierItem";
+constexpr BusMethod kRegister{"org.kde.StatusNotifierWatcher", "/StatusNotifierWatcher",
+                              "org.kde.StatusNotifierWatcher", "RegisterStatusNotifierItem"};
+constexpr const char* kWatcherChanged =
+    "type='signal',sender='org.freedesktop.DBus',interface='org.freedesktop.DBus',member='NameOwnerChanged',"
+    "arg0='org.kde.StatusNotifierWatcher'";
+
+struct Icon {
+    std::string tooltip;
+    std::function<void(IconClick)> clicked;
+};
+
+// ---- What the desktop asks the icon for ----
+
+constexpr std::pair<std::string_view, const char*> kTexts[]{
+    {"Category", "ApplicationStatus"},        {"Id", "pelisto"}, {"Title", "Pelisto"}, {"Status", "Active"},
+    {"IconName", "application-x-executable"},  // every icon theme has it
+};
+
+int tell_text(sd_bus*, const char*, const char*, const char* property, sd_bus_message* answer, void*,
+              sd_bus_error*) {
+    const auto text =
+        std::ranges::find(kTexts, std::string_view(property), [](auto& known) { return known.first; });
+    return sd_bus_message_append(answer, "s", text->second);
+}
+
+int tell_tooltip(sd_bus*, const char*, const char*, const char*, sd_bus_message* answer, void* icon,
+                 sd_bus_error*) {
+    // An icon's name, its pictures, a title and a text below it.
+    return sd_bus_message_append(answer, "(sa(iiay)ss)", "", 0, static_cast<Icon*>(icon)->tooltip.c_str(),
+                                 "");
+}
+
+int tell_no_menu(sd_bus*, const char*, const char*, const char*, sd_bus_message* answer, void*,
+                 sd_bus_error*) {
+    return sd_bus_message_append(answer, "b", 0);
+}
+
+template <IconClick kClick>
+int take_click(sd_bus_message* call, void* icon, sd_bus_error*) {
+    static_cast<Icon*>(icon)->clicked(kClick);
+    return sd_bus_reply_method_return(call, "");
+}
+
+int ignore(sd_bus_message* call, void*, sd_bus_error*) {
+    return sd_bus_reply_method_return(call, "");
+}
+
+constexpr sd_bus_vtable kMembers[]{
+    SD_BUS_VTABLE_START(0),
+    SD_BUS_PROPERTY("Category", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("Id", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("Title", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("Status", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("IconName", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("ItemIsMenu", "b", tell_no_menu, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("ToolTip", "(sa(iiay)ss)", tell_tooltip, 0, 0),
+    SD_BUS_METHOD("Activate", "ii", "", take_click<IconClick::Left>, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_METHOD("ContextMenu", "ii", "", take_click<IconClick::Right>, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_METHOD("SecondaryActivate", "ii", "", ignore, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_METHOD("Scroll", "is", "", ignore, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_SIGNAL("NewToolTip", "", 0),
+    SD_BUS_VTABLE_END,
+};
+
+void tell_new_tooltip(SessionBus& bus) {
+    sd_bus_message* signal = nullptr;
+    if (sd_bus_message_new_signal(bus.handle(), &signal, kPath, kInterface, "NewToolTip") < 0) return;
+    bus.send(BusMessage(signal));
+}
+
+// Whoever shows icons learns of ours, now and each time that it starts again.
+Task<> register_icon(SessionBus& bus) {
+    async::Notify watcher_changed;
+    [[maybe_unused]] const BusSlot listening = bus.listen(kWatcherChanged, watcher_changed);
+    for (;;) {
+        BusMessage question = bus.call(kRegister);
+        sd_bus_message_append(question.get(), "s", kPath);
+        const auto registered = co_await bus.ask(std::move(question));
+        const bool is_busy = !registered && registered.error() == std::errc::timed_out;
+        co_await async::select(watcher_changed.notified(), async::when(is_busy, async::sleep(15s)));
+    }
+}
+
+// Until its watch is gone.
+Task<> follow_tooltip(SessionBus& bus, async::WatchReader<std::string>& tooltip, std::string& shown) {
+    for (;;) {
+        const bool changed = co_await tooltip.changed();
+        if (!changed) co_return;
+        if (std::exchange(shown, tooltip.get()) != tooltip.get()) tell_new_tooltip(bus);
+    }
+}
+
+}  // namespace
+
+Task<std::error_code> show_status_icon(async::WatchReader<std::string> tooltip,
+                                       std::function<void(IconClick)> clicked) {
+    auto bus = SessionBus::open();
+    if (!bus) co_return bus.error();
+    Icon icon{tooltip.get_and_mark(), std::move(clicked)};
+    sd_bus_slot* slot = nullptr;
+    const int offered = sd_bus_add_object_vtable(bus->handle(), &slot, kPath, kInterface, kMembers, &icon);
+    if (offered < 0) co_return std::error_code(-offered, std::generic_category());
+    const BusSlot object(slot);
+
+    co_await async::select(bus->lost(),
+                           async::join(register_icon(*bus), follow_tooltip(*bus, tooltip, icon.tooltip)));
+    co_return std::make_error_code(std::errc::connection_reset);
+}
+
+}  // namespace pelisto::platform

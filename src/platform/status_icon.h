@@ -1,0 +1,21 @@
+#pragma once
+
+#include "async/task.h"
+#include "async/watch.h"
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <system_error>
+
+namespace pelisto::platform {
+
+enum class IconClick : std::uint8_t { Left, Right };
+
+// Shows an icon in the notification area of the desktop (a StatusNotifierItem) and tells its clicks, until it
+// is dropped. Where nobody shows such icons it waits for somebody who does. Ends with the reason where there
+// is no session, and with the session.
+async::Task<std::error_code> show_status_icon(async::WatchReader<std::string> tooltip,
+                                              std::function<void(IconClick)> clicked);
+
+}  // namespace pelisto::platform

@@ -1,0 +1,65 @@
+#include "platform/status_icon_testing.h"
+
+#include <gtest/gtest.h>
+
+namespace pelisto::platform::testing {
+
+using async::Task;
+
+namespace {
+
+constexpr const char* kName = "org.kde.StatusNotifierWatcher";
+constexpr const char* kItem = "org.kde.StatusNotifierItem";
+
+}  // namespace
+
+int TestNotificationArea::take_registration(sd_bus_message* call, void* self, sd_bus_error*) {
+    const char* path = "";
+    EXPECT_GT(sd_bus_message_read(call, "s", &path), 0);
+    Address icon{sd_bus_message_get_sender(call), path};
+    EXPECT_TRUE(static_cast<TestNotificationArea*>(self)->waiting_.first.try_send(icon));
+    return sd_bus_reply_method_return(call, "");
+}
+
+TestNotificationArea::TestNotificationArea()
+    : service_("/StatusNotifierWatcher", kName, kMembers, this),
+      listening_(service_.bus().listen("type='signal',member='NewToolTip'", tooltip_changed_)) {}
+
+Task<> TestNotificationArea::appear() {
+    return service_.appear(kName);
+}
+Task<> TestNotificationArea::vanish() {
+    return service_.vanish(kName);
+}
+
+Task<> TestNotificationArea::take_icon() {
+    auto icon = co_await waiting_.second.recv();
+    icon_ = *std::move(icon);
+}
+
+BusMessage TestNotificationArea::call(const char* interface, const char* method) {
+    return service_.bus().call({icon_.program.c_str(), icon_.path.c_str(), interface, method});
+}
+
+Task<std::string> TestNotificationArea::tooltip() {
+    BusMessage question = call("org.freedesktop.DBus.Properties", "Get");
+    sd_bus_message_append(question.get(), "ss", kItem, "ToolTip");
+    const auto answer = co_await service_.bus().ask(std::move(question));
+    if (!answer) co_return answer.error().message();
+    const char* title = "";
+    const char* text = "";
+    sd_bus_message_enter_container(answer->get(), 'v', "(sa(iiay)ss)");
+    sd_bus_message_enter_container(answer->get(), 'r', "sa(iiay)ss");
+    sd_bus_message_skip(answer->get(), "sa(iiay)");
+    EXPECT_GT(sd_bus_message_read(answer->get(), "ss", &title, &text), 0);
+    co_return std::string(title) + text;
+}
+
+Task<> TestNotificationArea::click(IconClick button) {
+    BusMessage question = call(kItem, button == IconClick::Left ? "Activate" : "ContextMenu");
+    sd_bus_message_append(question.get(), "ii", 10, 20);  // where on the screen
+    const auto answer = co_await service_.bus().ask(std::move(question));
+    EXPECT_TRUE(answer);
+}
+
+}  // namespace pelisto::platform::testing

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "platform/session_bus_testing.h"
+#include "platform/status_icon.h"
+
+#include <string>
+#include <utility>
+
+#include <systemd/sd-bus.h>
+
+namespace pelisto::platform::testing {
+
+// The part of a desktop that shows icons in the notification area.
+class TestNotificationArea {
+public:
+    TestNotificationArea();
+
+    async::Task<> appear();
+    async::Task<> vanish();
+
+    // The next icon that wants to be shown: from now on the calls below mean it.
+    async::Task<> take_icon();
+
+    async::Task<std::string> tooltip();
+    async::Notify::Notified tooltip_changed() { return tooltip_changed_.notified(); }
+    async::Task<> click(IconClick button);
+
+private:
+    struct Address {
+        std::string program;
+        std::string path;
+    };
+    static int take_registration(sd_bus_message* call, void* self, sd_bus_error* error);
+    static constexpr sd_bus_vtable kMembers[]{
+        SD_BUS_VTABLE_START(0),
+        SD_BUS_METHOD("RegisterStatusNotifierItem", "s", "", take_registration, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_VTABLE_END};
+
+    BusMessage call(const char* interface, const char* method);
+
+    TestService service_;
+    std::pair<async::Sender<Address>, async::Receiver<Address>> waiting_ = async::queue<Address>(10);
+    Address icon_;
+    async::Notify tooltip_changed_;
+    BusSlot listening_;
+};
+
+}  // namespace pelisto::platform::testing
