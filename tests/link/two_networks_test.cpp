@@ -151,9 +151,9 @@ Task<> live(const TwoNetworks& networks) {
     std::optional<RouteEvent> event;
     while (!event || !std::holds_alternative<DataStream>(*event)) event = *co_await (*offered)->route.next();
     auto& there = std::get<DataStream>(*event);
-    const auto [sent, answered, heard, heard_back, moved] = co_await async::join(
-        send_blocks(here->bytes()), send_blocks(there.bytes()), count_blocks(there.bytes()),
-        count_blocks(here->bytes()), move_after(50ms));
+    const auto [sent, answered, heard, heard_back, moved] =
+        co_await async::join(send_blocks(here->bytes()), send_blocks(there.bytes()),
+                             count_blocks(there.bytes()), count_blocks(here->bytes()), move_after(50ms));
     EXPECT_EQ(heard, kBulk >> 16);
     EXPECT_EQ(heard_back, kBulk >> 16);
 
