@@ -27,7 +27,7 @@ struct Program {
     async::Loop& loop;
 
     Done operator()(const order::ShowUsage&) const {
-        std::fputs(kUsage.data(), stdout);
+        std::fputs(kUsage, stdout);
         return {};
     }
     Done operator()(const order::OpenWindow& order) const {
