@@ -9,6 +9,7 @@
 #   *_test.cpp                   tests: one program with GoogleTest, each case known to CTest as ROOM/Suite.Case
 #   testing.cpp, *_testing.cpp   helpers for tests of this room and of all that use it: pelisto-NAME-testing
 #   *_fuzz.cpp                   programs that look for harmful input, for ./dev fuzz
+#   main_full.cpp                the program of the full edition, under the same name in the folder full/ beside bin/
 
 set(CMAKE_CXX_STANDARD 23)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -32,7 +33,8 @@ function(pelisto_room_sources)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB testing CONFIGURE_DEPENDS testing.cpp *_testing.cpp)
   file(GLOB fuzz CONFIGURE_DEPENDS *_fuzz.cpp)
-  list(REMOVE_ITEM sources ${tests} ${testing} ${fuzz} ${CMAKE_CURRENT_SOURCE_DIR}/main.cpp)
+  list(REMOVE_ITEM sources ${tests} ${testing} ${fuzz} ${CMAKE_CURRENT_SOURCE_DIR}/main.cpp
+       ${CMAKE_CURRENT_SOURCE_DIR}/main_full.cpp)
   set(sources ${sources} PARENT_SCOPE)
   set(tests ${tests} PARENT_SCOPE)
   set(testing ${testing} PARENT_SCOPE)
@@ -97,4 +99,20 @@ function(pelisto_program name)
   pelisto_room(${name}-parts ${ARGN})
   add_executable(${name} main.cpp)
   target_link_libraries(${name} PRIVATE ${name}-parts)
+
+  if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/main_full.cpp)
+    add_executable(${name}-full main_full.cpp)
+    target_link_libraries(${name}-full PRIVATE ${name}-parts)
+    set_target_properties(${name}-full PROPERTIES OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${pelisto_full})
+  else()
+    pelisto_in_both_editions(${name})
+  endif()
+endfunction()
+
+# Programs look for each other beside themselves, so both editions have all of them.
+set(pelisto_full ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/../full)
+function(pelisto_in_both_editions program)
+  add_custom_command(TARGET ${program} POST_BUILD VERBATIM
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${pelisto_full}
+    COMMAND ${CMAKE_COMMAND} -E create_symlink ../bin/${program} ${pelisto_full}/${program})
 endfunction()

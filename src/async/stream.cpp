@@ -92,9 +92,10 @@ bool Stream::Write::poll(Node& node) {
 }
 
 bool Stream::Ready::poll(Node& node) {
-    pollfd question{state_->descriptor.native_handle(), static_cast<short>(to_write_ ? POLLOUT : POLLIN), 0};
+    const bool reads = what_ == To::Read;
+    pollfd question{state_->descriptor.native_handle(), static_cast<short>(reads ? POLLIN : POLLOUT), 0};
     if (::poll(&question, 1, 0) > 0) return true;
-    State::Direction& direction = to_write_ ? state_->writing : state_->reading;
+    State::Direction& direction = reads ? state_->reading : state_->writing;
     waiter_.wait(direction.waiting, node);
     state_->wait(direction);
     return false;

@@ -56,22 +56,24 @@ public:
     };
     Write write_some(ByteView from) { return Write(state_, from); }
 
-    // Ready once the descriptor has something to tell, or room for more, and takes nothing: for those that
-    // give no bytes, such as a socket that listens or a process that runs, and for those that others read.
+    // Ready once the descriptor has something to tell, or room for what one wants to tell it, and takes
+    // nothing: for those that give no bytes, such as a socket that listens or a process that runs, and for
+    // calls of the system that are not here.
     class [[nodiscard]] Ready {
     public:
-        Ready(std::shared_ptr<State> state, bool to_write) : state_(std::move(state)), to_write_(to_write) {}
+        enum class To : std::uint8_t { Read, Write };
+        Ready(std::shared_ptr<State> state, To what) : state_(std::move(state)), what_(what) {}
         bool poll(Node& node);
         void take() noexcept {}
         void leave() noexcept { waiter_.leave(); }
 
     private:
         std::shared_ptr<State> state_;
-        bool to_write_;
+        To what_;
         Waiter waiter_;
     };
-    Ready readable() { return {state_, false}; }
-    Ready writable() { return {state_, true}; }
+    Ready readable() { return Ready(state_, Ready::To::Read); }
+    Ready writable() { return Ready(state_, Ready::To::Write); }
 
 private:
     std::shared_ptr<State> state_;

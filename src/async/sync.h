@@ -44,6 +44,31 @@ inline void Waiter::wait(WaitList& list, Node& node) noexcept {
     if (!is_linked()) insert_before(list.ring_);
 }
 
+// A future of whatever `take` gives once `ready` holds. Whoever changes what `ready` looks at wakes the list,
+// which the two functions keep alive.
+template <class Ready, class Take>
+class [[nodiscard]] Until {
+public:
+    Until(WaitList& list, Ready ready, Take take)
+        : list_(list),
+          ready_(std::move(ready)),
+          take_(std::move(take)) {}
+
+    bool poll(Node& node) {
+        if (ready_()) return true;
+        waiter_.wait(list_, node);
+        return false;
+    }
+    auto take() { return take_(); }
+    void leave() noexcept { waiter_.leave(); }
+
+private:
+    WaitList& list_;
+    Ready ready_;
+    Take take_;
+    Waiter waiter_;
+};
+
 // A number of permits, granted strictly in order of arrival. What was granted to a waiter that has gone
 // meanwhile passes to the next one.
 class Semaphore {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <stdexcept>
 
+#include <openssl/bn.h>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
@@ -72,6 +73,34 @@ bool ed25519_verify(const Ed25519PublicKey& public_key, ByteView message, const 
     return EVP_DigestVerifyInit(context.get(), nullptr, nullptr, nullptr, key.get()) == 1 &&
            EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(),
                             message.size()) == 1;
+}
+
+// The library checks it only when it verifies, and then takes it for a wrong signature. The point has
+// x^2 = (y^2 - 1) / (d y^2 + 1), so that has to be a square, and so has the product of the two.
+bool is_ed25519_public_key(const Ed25519PublicKey& key) {
+    using Number = std::unique_ptr<BIGNUM, decltype([](BIGNUM* number) { BN_free(number); })>;
+    const auto number = [](const char* digits) {
+        BIGNUM* result = nullptr;
+        must(BN_hex2bn(&result, digits) != 0);
+        return Number(result);
+    };
+    const Number p = number("7fffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffed");
+    const Number d = number("52036cee2b6ffe738cc740797779e89800700a4d4141d8ab75eb4dca135978a3");
+    const std::unique_ptr<BN_CTX, decltype([](BN_CTX* context) { BN_CTX_free(context); })> context(
+        BN_CTX_new());
+
+    Ed25519PublicKey y = key;
+    y.back() &= 0x7f;  // the sign of x
+    const Number square(BN_lebin2bn(y.data(), y.size(), nullptr));
+    const Number above(BN_new());
+    const Number below(BN_new());
+    must(context && square && above && below);
+    must(BN_mod_sqr(square.get(), square.get(), p.get(), context.get()) == 1);
+    must(BN_mod_sub(above.get(), square.get(), BN_value_one(), p.get(), context.get()) == 1);
+    must(BN_mod_mul(below.get(), square.get(), d.get(), p.get(), context.get()) == 1);
+    must(BN_mod_add(below.get(), below.get(), BN_value_one(), p.get(), context.get()) == 1);
+    must(BN_mod_mul(above.get(), above.get(), below.get(), p.get(), context.get()) == 1);
+    return BN_kronecker(above.get(), p.get(), context.get()) >= 0;
 }
 
 }  // namespace pelisto::inline base

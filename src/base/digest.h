@@ -24,4 +24,7 @@ Ed25519PublicKey ed25519_public_key(const Ed25519Seed& seed);
 Ed25519Signature ed25519_sign(const Ed25519Seed& seed, ByteView message);
 bool ed25519_verify(const Ed25519PublicKey& key, ByteView message, const Ed25519Signature& signature);
 
+// Whether the bytes are a point of the curve. Half of all that are no key are not.
+bool is_ed25519_public_key(const Ed25519PublicKey& key);
+
 }  // namespace pelisto::inline base

@@ -54,10 +54,13 @@ class AccountMemory {
 public:
     virtual ~AccountMemory() = default;
 
-    // For whoever has just signed in, right after the token was kept.
+    // Prepares for a token that is about to be kept for whoever has just signed in, and confirms that it was.
+    // Until then whatever holds for the token before stays: at any moment the process may end.
     virtual async::Task<> remember(std::string user_id, std::string refresh_token) = 0;
+    virtual async::Task<> confirm() = 0;
 
-    // For a new token of the same person. Where nobody is remembered it stays so: they may have wished it.
+    // Prepares for a new token of the same person. Where nobody is remembered it stays so: they may have
+    // wished it.
     virtual async::Task<> renew(std::string user_id, std::string refresh_token) = 0;
 
     virtual async::Task<CloudResult<void>> forget() = 0;

@@ -171,14 +171,15 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
                                                          Remember remember) {
     if (!store_) co_return CloudResult<void>();
     ++store_changes_;
+    // Each of these is begun in its turn, even without any patience left.
     const async::Instant deadline = async::later(async::MonoClock::now(), kStorePatience);
-    auto kept = co_await async::with_timeout(kStorePatience, store_->replace(refresh_token));
-    if (kept && !*kept) co_return *kept;
-    // The record holds for this token: whoever has the one needs the other.
+    const auto patience = [deadline] { return deadline - async::MonoClock::now(); };
     if (memory_) {
-        co_await async::with_timeout(deadline - async::MonoClock::now(),
-                                     (*memory_.*remember)(std::move(user_id), std::move(refresh_token)));
+        co_await async::with_timeout(patience(), (*memory_.*remember)(std::move(user_id), refresh_token));
     }
+    auto kept = co_await async::with_timeout(patience(), store_->replace(std::move(refresh_token)));
+    if (kept && !*kept) co_return *kept;
+    if (memory_) co_await async::with_timeout(patience(), memory_->confirm());
     co_return CloudResult<void>();
 }
 

@@ -6,6 +6,7 @@
 #include "daemon/consent.h"
 #include "daemon/controller.h"
 #include "daemon/facts.h"
+#include "daemon/live_preferences.h"
 #include "daemon/settings.h"
 #include "daemon/sign_in.h"
 #include "engine/supervisor.h"
@@ -134,6 +135,9 @@ EngineResult<void> DesktopDaemon::State::set_up(Session opened, const std::files
              publish_arrangement(arrangement, cloud::FileCache(folder / "arrangement")),
          }) {
         opened.ports.features.push_back(std::move(feature));
+    }
+    for (engine::AccountFeature& feature : opened.ports.features) {
+        feature = follow_preferences(std::move(feature), settings->preferences());
     }
     auto made = fleet::FleetEngine::make(opened.cloud, opened.device, std::move(opened.ports), kAlertPolicy,
                                          opened.offline->user_id());

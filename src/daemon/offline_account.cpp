@@ -6,11 +6,14 @@
 #include "base/log.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <mutex>
 #include <string_view>
 #include <system_error>
 #include <utility>
 #include <vector>
+
+#include <unistd.h>
 
 namespace pelisto::daemon {
 
@@ -83,6 +86,11 @@ CloudResult<std::optional<Envelope>> read_record(const std::filesystem::path& pa
     return *std::move(envelope);
 }
 
+bool is_file(const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error);
+}
+
 CloudFailure failure_of_key(const platform::ProtectionError& error) {
     log::warn(kTarget, "Link key unavailable", {{"error", error.text()}});
     return error.is_lasting ? CloudFailure::InvalidData : CloudFailure::CredentialStorage;
@@ -115,32 +123,38 @@ CloudResult<std::string> signed_record(Binding binding, const platform::LinkKeyS
 
 }  // namespace
 
-// Work that was begun goes on without whoever waits for it, so it shares this. A write may have to wait for
-// the person and a removal never does, so each has the number of its request: whatever was asked for last
+// Work that was begun goes on without whoever waits for it, so it shares this. Writing may have to wait for
+// the person and removing never does, so each step has the number of its request: what was asked for last
 // counts.
 struct OfflineAccount::File {
-    explicit File(std::filesystem::path its_path) : path(std::move(its_path)) {}
+    explicit File(const std::filesystem::path& its_path) : path(its_path), next(its_path) { next += ".next"; }
 
-    bool exists() const {
-        std::error_code error;
-        return std::filesystem::is_regular_file(path, error);
-    }
-    CloudResult<void> write(int request, std::string_view record) {
+    bool exists() const { return is_file(path) || is_file(next); }
+
+    CloudResult<void> prepare(int request, const CloudResult<std::string>& record) {
         const std::lock_guard lock(mutex);
         if (!is_due(request)) return {};
-        if (!replace_file(path, record)) return std::unexpected(CloudFailure::CredentialStorage);
-        return {};
+        if (record && replace_file(next, *record)) return {};
+        ::unlink(next.c_str());  // it is for a token that was never kept
+        return std::unexpected(record ? CloudFailure(CloudFailure::CredentialStorage) : record.error());
+    }
+    void confirm(int request) {
+        const std::lock_guard lock(mutex);
+        if (is_due(request)) ::rename(next.c_str(), path.c_str());
     }
     CloudResult<void> remove(int request) {
         const std::lock_guard lock(mutex);
         if (!is_due(request)) return {};
-        std::error_code error;
-        std::filesystem::remove(path, error);
-        if (error) return std::unexpected(CloudFailure::CredentialStorage);
+        for (const auto& each : {next, path}) {
+            std::error_code error;
+            std::filesystem::remove(each, error);
+            if (error) return std::unexpected(CloudFailure::CredentialStorage);
+        }
         return {};
     }
 
     const std::filesystem::path path;
+    std::filesystem::path next;  // the record for the token that is about to be kept
 
 private:
     bool is_due(int request) { return std::exchange(latest, std::max(latest, request)) <= request; }
@@ -154,30 +168,29 @@ OfflineAccount::OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
                                std::string profile, const model::DeviceId& device)
     : tokens_(std::move(tokens)),
       keys_(std::move(keys)),
-      file_(std::make_shared<File>(std::move(file))),
+      file_(std::make_shared<File>(file)),
       scope_(scope_of(std::move(profile), device)),
       recorded_(file_->exists()) {}
 
+// Patiently, since the key is in the keyring: so this keeps its place before what the token store does there.
 Task<> OfflineAccount::remember(std::string user_id, std::string refresh_token) {
-    return write(std::move(user_id), std::move(refresh_token), Where::Anywhere);
+    recorded_.set_if_changed(true);  // or will be, once the person has opened their keyring
+    Binding binding{bytes(scope_), bytes(sha256(bytes_of(refresh_token))), std::move(user_id)};
+    co_await async::run_patiently([binding = std::move(binding), file = file_, keys = keys_,
+                                   request = ++requests_] {
+        const auto prepared = file->prepare(request, signed_record(binding, *keys));
+        if (prepared) return;
+        log::warn(kTarget, "Could not save desktop offline account", {{"error", prepared.error().text()}});
+    });
+    recorded_.set_if_changed(file_->exists());
 }
 
 Task<> OfflineAccount::renew(std::string user_id, std::string refresh_token) {
-    return write(std::move(user_id), std::move(refresh_token), Where::OverAnother);
+    if (recorded_.get()) co_await remember(std::move(user_id), std::move(refresh_token));
 }
 
-// Patiently, since the key is in the keyring: so this is done after the token was kept there.
-Task<> OfflineAccount::write(std::string user_id, std::string refresh_token, Where where) {
-    Binding binding{bytes(scope_), bytes(sha256(bytes_of(refresh_token))), std::move(user_id)};
-    co_await async::run_patiently([binding = std::move(binding), where, file = file_, keys = keys_,
-                                   request = ++requests_] {
-        if (where == Where::OverAnother && !file->exists()) return;
-        const auto record = signed_record(binding, *keys);
-        const auto written = record ? file->write(request, *record) : std::unexpected(record.error());
-        if (!written) {
-            log::warn(kTarget, "Could not save desktop offline account", {{"error", written.error().text()}});
-        }
-    });
+Task<> OfflineAccount::confirm() {
+    co_await async::run_patiently([file = file_, request = ++requests_] { file->confirm(request); });
     recorded_.set_if_changed(file_->exists());
 }
 
@@ -187,6 +200,18 @@ Task<CloudResult<void>> OfflineAccount::forget() {
     if (removed) clear_user_id();
     recorded_.set_if_changed(file_->exists());
     co_return removed;
+}
+
+// The process or the network may have ended when a token was just being kept.
+Task<> OfflineAccount::settle() {
+    if (!is_file(file_->next)) co_return;
+    const auto token = co_await tokens_->read();
+    if (!token || !*token) co_return;
+    co_await async::run_patiently(
+        [credential = bytes(sha256(bytes_of(**token))), file = file_, request = ++requests_] {
+            const auto next = read_record(file->next);
+            if (next && *next && (*next)->binding.credential == credential) file->confirm(request);
+        });
 }
 
 Task<CloudResult<std::optional<std::string>>> OfflineAccount::load() {
@@ -200,6 +225,7 @@ Task<CloudResult<std::optional<std::string>>> OfflineAccount::load() {
 }
 
 Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseAuthSession> session) {
+    co_await settle();
     const auto user = co_await session->restore();
     if (!user &&
         (user.error() == CloudFailure::NetworkUnavailable || user.error() == CloudFailure::Conflict)) {

@@ -6,7 +6,6 @@
 #include "model/ids.h"
 #include "platform/link_key.h"
 
-#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -37,6 +36,7 @@ public:
     // Write the record and remove it.
     async::Task<> remember(std::string user_id, std::string refresh_token) override;
     async::Task<> renew(std::string user_id, std::string refresh_token) override;
+    async::Task<> confirm() override;
     async::Task<cloud::CloudResult<void>> forget() override;
 
     // Whether there is one, whomever it holds for.
@@ -45,8 +45,7 @@ public:
 private:
     struct File;
 
-    enum class Where : std::uint8_t { Anywhere, OverAnother };
-    async::Task<> write(std::string user_id, std::string refresh_token, Where where);
+    async::Task<> settle();
     async::Task<cloud::CloudResult<std::optional<std::string>>> load();
     async::Task<> fall_back(std::shared_ptr<cloud::FirebaseAuthSession> session);
 

@@ -125,20 +125,24 @@ Task<> write_records() {
     Device device;
     const auto account = device.offline;
     co_await account->renew("ada", "token");
+    co_await account->confirm();
     EXPECT_FALSE(account->recorded().get()) << "the person may have removed it";
 
     device.cloud.store->token = "token";
     device.cloud.cloud.reachable = false;
     const std::string strange = "\"ş\\\x01\x1f\x7f\n/";
     co_await account->remember(strange, "token");
+    co_await account->confirm();
     EXPECT_THAT(device.record(), ::testing::HasSubstr("\"uid\":\"\\\"ş\\\\\\u0001\\u001f\x7f\\n/\""));
     EXPECT_EQ(co_await device.restore(), strange + " NetworkUnavailable");
 
     const std::string record = device.record();
     co_await account->remember(std::string(4096, 'x'), "token");
+    co_await account->confirm();
     {
         const pelisto::testing::UnwritableFolder unwritable(device.folder.path());
         co_await account->remember("deniz", "token");
+        co_await account->confirm();
         EXPECT_EQ(failure_of(co_await account->forget()), "CredentialStorage");
     }
     EXPECT_EQ(device.record(), record);
@@ -175,6 +179,22 @@ Task<> sign_in_and_lose_the_cloud(cloud::testing::Outside& outside) {
 
 TEST(OfflineAccount, HoldsForEachTokenThatIsKept) {
     EXPECT_GT(async::testing::trouble_everywhere(sign_in_and_lose_the_cloud), 6);
+}
+
+// The process ends while a new token is being kept: it was already, or was not yet.
+Task<> end_in_the_middle() {
+    for (const bool is_kept : {true, false}) {
+        Device device;
+        co_await device.cloud.sign_in();
+        co_await device.offline->renew("ada", "new");
+        if (is_kept) device.cloud.store->token = "new";
+        device.cloud.cloud.reachable = false;
+        EXPECT_EQ(co_await device.restore(), "ada NetworkUnavailable");
+    }
+}
+
+TEST(OfflineAccount, HoldsWheneverTheProcessEnds) {
+    play(end_in_the_middle());
 }
 
 Task<> damage_the_key() {

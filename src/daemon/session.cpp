@@ -5,6 +5,7 @@
 #include "cloud/http_client.h"
 #include "fleet/accessory_helper.h"
 #include "fleet/host_battery.h"
+#include "link/open_links.h"
 #include "platform/link_key.h"
 
 #include <utility>
@@ -34,25 +35,28 @@ EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud:
     if (protocol_version == 0) {
         return std::unexpected(EngineError::LocalSetup("invalid link protocol version"));
     }
-    fleet::FleetPorts ports{.battery = fleet::detect_host_battery(),
-                            .accessories = fleet::detect_accessories(device.id),
-                            .inventory = fleet::InventoryCache(data_folder / "peers")};
+    const auto keyring = std::make_shared<platform::Keyring>();
+    const auto keys = platform::platform_key_store(data_folder, keyring);
+    fleet::FleetPorts ports{
+        .links = link::open_links(
+            {.keys = keys, .peers = data_folder / "peers", .protocol_version = protocol_version}),
+        .battery = fleet::detect_host_battery(),
+        .accessories = fleet::detect_accessories(device.id),
+        .inventory = fleet::InventoryCache(data_folder / "peers")};
     model::DeviceRecord offering = device;
     offer(offering, model::kBatteryReport, ports.battery != nullptr);
     offer(offering, "battery.accessories", ports.accessories != nullptr);
     const auto record = model::DeviceRecord::make(offering.id, std::move(offering.fields));
     if (!record) return std::unexpected(EngineError::LocalSetup("invalid battery capability"));
 
-    const auto keyring = std::make_shared<platform::Keyring>();
     auto tokens = cloud::DesktopRefreshTokenStore::for_firebase(firebase, profile, keyring);
     if (!tokens) return std::unexpected(tokens.error());
     auto http = cloud::http_client();
     if (!make_folder(data_folder / "peers")) {
         return std::unexpected(EngineError::LocalSetup("Cannot create desktop peer cache directory"));
     }
-    const auto offline = std::make_shared<OfflineAccount>(
-        *tokens, platform::platform_key_store(data_folder, keyring), data_folder / "offline-account.json",
-        std::string(profile), record->id);
+    const auto offline = std::make_shared<OfflineAccount>(*tokens, keys, data_folder / "offline-account.json",
+                                                          std::string(profile), record->id);
     return Session{.device = *record,
                    .ports = std::move(ports),
                    .keyring = keyring,

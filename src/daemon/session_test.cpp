@@ -48,7 +48,8 @@ TEST_F(SessionTest, TellsOfItselfOnlyWhatItDoes) {
     EXPECT_TRUE(std::filesystem::is_directory(folder_ / "data/peers"));
     EXPECT_TRUE(session->restrict_to(ReleaseProfile::Full));
     EXPECT_EQ(session->device.fields.capabilities,
-              (model::CapabilitySet{KnownCapability("presence.live"), KnownCapability("terminal.host.v1")}));
+              (model::CapabilitySet{model::kPeerLink, KnownCapability("presence.live"),
+                                    KnownCapability("terminal.host.v1")}));
     EXPECT_TRUE(session->restrict_to(ReleaseProfile::BatteryV1));
     EXPECT_EQ(session->device.fields.capabilities, model::CapabilitySet{KnownCapability("presence.live")});
     EXPECT_EQ(session->release_profile, ReleaseProfile::BatteryV1);

@@ -8,6 +8,8 @@
 #include "platform/local_socket.h"
 
 #include <chrono>
+#include <optional>
+#include <utility>
 
 namespace pelisto::ipc {
 namespace {
@@ -19,10 +21,12 @@ using async::Task;
 using std::chrono::seconds;
 
 constexpr std::string_view kTarget = "pelisto_desktop_platform::ipc";
-constexpr std::size_t kMostClients = 32;
+constexpr std::size_t kMostRequests = 32;
+constexpr std::size_t kMostLasting = 32;    // subscribers and secure shells
 constexpr Duration kPatience = seconds(3);  // with a client that has to send its request or take its answer
 constexpr Duration kLockAllTimeLimit = seconds(110);  // every device of the fleet is asked
 constexpr Duration kSshTimeLimit = seconds(105);
+constexpr Duration kLeastPatience = std::chrono::milliseconds(100);
 constexpr std::size_t kEmptyPictureBytes = 16;
 
 // The state document as a line, made once for all clients that want it.
@@ -41,6 +45,27 @@ private:
 
     async::WatchReader<StateDocument> state_;
     std::shared_ptr<const std::string> line_;
+};
+
+// For the clients that are served at the moment.
+struct Places {
+    using Place = async::Semaphore::Permit;
+
+    // What a client does that we wait for. Nothing where it takes too long, which is sooner while somebody
+    // else needs a place.
+    template <class Work>
+    Task<std::optional<async::ResultOf<Work>>> wait_for_client(Work work) {
+        auto early = co_await async::with_timeout(kLeastPatience, work);
+        if (early) co_return early;
+        auto event =
+            co_await async::select(async::with_timeout(kPatience - kLeastPatience, work), way.notified());
+        if (event.index() == 1) co_return std::nullopt;
+        co_return std::get<0>(std::move(event));
+    }
+
+    async::Semaphore requests{kMostRequests};
+    async::Semaphore lasting{kMostLasting};
+    async::Notify way;
 };
 
 std::string reply_line(const ActionReply& reply) {
@@ -138,22 +163,38 @@ Task<std::string> picture(Commands& commands, std::string viewer) {
     co_return picture ? std::string(text_of(*picture)) : std::string(kEmptyPictureBytes, '\0');
 }
 
-Task<> serve_client(async::Stream stream, std::shared_ptr<Commands> commands, StateLine& state) {
+// Whoever stays longer takes no place from those with a short request.
+bool lasts(const Request& request) {
+    return std::holds_alternative<request::Subscribe>(request) ||
+           std::holds_alternative<request::SshProxy>(request);
+}
+
+Task<> serve_client(async::Stream stream, Places::Place place, Places& places,
+                    std::shared_ptr<Commands> commands, StateLine& state) {
+    const int connection = stream.descriptor();
     LineStream client(std::move(stream));
-    auto request = co_await async::with_timeout(kPatience, receive_request(client));
-    if (!request) co_return;
+    auto request = co_await places.wait_for_client(receive_request(client));
+    // A client that has given up was told that its request failed: then it must not be carried out.
+    if (!request || platform::has_left(connection)) co_return;
     if (!*request) {
         co_await send(client, refusal(request->error()));
         co_return;
     }
     Request& wanted = **request;
+    if (lasts(wanted)) {
+        place = places.lasting.try_acquire();
+        if (!place) {
+            co_await send(client, refusal("too many connections"));
+            co_return;
+        }
+    }
     if (std::holds_alternative<request::Subscribe>(wanted)) {
         co_await publish(client, state);
     } else if (auto* ssh = std::get_if<request::SshProxy>(&wanted)) {
         co_await relay_ssh(client, *commands, ssh->peer);
     } else if (std::holds_alternative<request::Snapshot>(wanted)) {
         const std::shared_ptr<const std::string> line = state.get();
-        co_await send(client, *line);
+        co_await places.wait_for_client(client.write(*line));
     } else {
         std::string answer;
         if (auto* frame = std::get_if<request::ViewerFrame>(&wanted)) {
@@ -163,7 +204,7 @@ Task<> serve_client(async::Stream stream, std::shared_ptr<Commands> commands, St
         } else {
             answer = co_await execute(*commands, std::move(wanted));
         }
-        co_await send(client, answer);
+        co_await places.wait_for_client(client.write(answer));
     }
 }
 
@@ -176,19 +217,26 @@ async::Task<platform::SystemResult<void>> serve(std::filesystem::path socket,
     auto listener = platform::LocalListener::open(socket);
     if (!listener) co_return failure(listener);
     StateLine line(state);
+    Places places;
     async::TaskSet<> clients;
+    std::optional<async::Stream> next;  // who has no place yet
     for (;;) {
         auto event = co_await async::select(cancelled.cancelled(), clients.next(),
-                                            async::when(clients.size() < kMostClients, listener->accept()));
+                                            async::when(next.has_value(), places.requests.acquire()),
+                                            async::when(!next, listener->accept()));
         if (event.index() == 0) co_return {};
         if (const auto* ended = std::get_if<1>(&event)) {
             if (ended->error) {
                 log::warn(kTarget, "Desktop IPC connection ended", {{"error", ended->error_text()}});
             }
+        } else if (auto* place = std::get_if<2>(&event)) {
+            clients.spawn(
+                serve_client(*std::exchange(next, std::nullopt), std::move(*place), places, commands, line));
         } else {
-            auto& client = std::get<2>(event);
+            auto& client = std::get<3>(event);
             if (!client) co_return failure(client);
-            clients.spawn(serve_client(std::move(*client), commands, line));
+            next = std::move(*client);
+            if (places.requests.available() == 0) places.way.notify();
         }
     }
 }

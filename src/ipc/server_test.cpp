@@ -35,7 +35,10 @@ struct Echo final : SshStream {
 
 struct Answers final : Commands {
     Task<CommandResult<void>> execute(Request request) override {
-        if (std::holds_alternative<request::Show>(request)) co_return {};
+        if (std::holds_alternative<request::Show>(request)) {
+            ++shown;
+            co_return {};
+        }
         if (std::holds_alternative<request::GoogleSignIn>(request)) throw std::runtime_error("fault");
         if (std::holds_alternative<request::LockAll>(request)) co_await async::sleep(1h);
         if (std::holds_alternative<request::ToggleSyncManager>(request)) co_await async::sleep(1h);
@@ -50,6 +53,8 @@ struct Answers final : Commands {
         if (peer == model::DeviceId()) co_return std::make_unique<Echo>();
         co_return std::unexpected("No active account");
     }
+
+    int shown = 0;
 };
 
 StateDocument saying(std::string message) {
@@ -81,8 +86,9 @@ struct Channel {
     std::filesystem::path socket = folder / "pelisto.sock";
     async::Watch<StateDocument> state{saying("boş")};
     async::CancelToken cancelled;
+    std::shared_ptr<Answers> commands = std::make_shared<Answers>();
     async::Running<platform::SystemResult<void>> server =
-        async::start(serve(socket, std::make_shared<Answers>(), state.subscribe(), cancelled));
+        async::start(serve(socket, commands, state.subscribe(), cancelled));
 };
 
 // One line each way. Each limit is that of the whole operation.
@@ -158,20 +164,21 @@ TEST(Server, TellsSubscribersWhatChanges) {
     play(subscribe());
 }
 
-// A whole document that its client asked for and never takes.
+// Clients that say nothing, or never take the whole document that they have asked for.
 Task<> be_stuck() {
     Channel channel;
     co_await async::yield();
     channel.state.set(saying(std::string(1'000'000, 'x')));
-    std::vector<LineStream> stuck;
-    for (int i = 0; i < 32; ++i) {
-        stuck.push_back(channel.connect());
-        co_await stuck.back().write(i % 2 ? "{\"op\":\"snapshot\"}\n" : "{\"op\":\"subscribe\"}\n");
+    for (const std::string& request : {"", "{\"op\":\"snapshot\"}\n", "{\"op\":\"subscribe\"}\n"}) {
+        std::vector<LineStream> stuck;
+        for (int i = 0; i < 300; ++i) {
+            stuck.push_back(channel.connect());
+            co_await stuck.back().write(request);
+        }
+        const async::Instant start = MonoClock::now();
+        EXPECT_EQ(co_await channel.ask("{\"op\":\"show\"}\n"), "{\"ok\":true}\n");
+        EXPECT_LE(MonoClock::now() - start, 1s) << request;
     }
-    const async::Instant start = MonoClock::now();
-    const std::string answer = co_await channel.ask("{\"op\":\"show\"}\n");  // as soon as there is a place
-    EXPECT_EQ(answer, "{\"ok\":true}\n");
-    EXPECT_EQ(MonoClock::now() - start, 3s);
 
     // The last text that fits, and the first that does not.
     const std::size_t around = text(saying("")).size() + 1;  // the message and its line feed
@@ -183,6 +190,29 @@ Task<> be_stuck() {
 }
 TEST(Server, IsHeldUpByNobody) {
     play(be_stuck());
+}
+
+// While all places are taken for a while by others who have asked for something.
+Task<> come_too_late() {
+    Channel channel;
+    co_await async::yield();
+    std::vector<LineStream> busy;
+    for (int i = 0; i < 32; ++i) {
+        busy.push_back(channel.connect());
+        co_await busy.back().write("{\"op\":\"toggle_sync_manager\"}\n");
+    }
+    co_await async::sleep(1s);
+    {
+        LineStream leaves = channel.connect();
+        co_await leaves.write("{\"op\":\"show\"}\n");
+    }
+    const async::Instant start = MonoClock::now();
+    EXPECT_EQ(co_await channel.ask("{\"op\":\"show\"}\n", true), "{\"ok\":true}\n");
+    EXPECT_EQ(MonoClock::now() - start, 14s);
+    EXPECT_EQ(channel.commands->shown, 1) << "nothing happens for a client that was told it failed";
+}
+TEST(Server, DoesNothingForThoseWhoHaveLeft) {
+    play(come_too_late());
 }
 
 Task<> end() {

@@ -5,6 +5,7 @@
 #include "model/device.h"
 #include "model/fleet_link.h"
 #include "model/ids.h"
+#include "proto/envelope.h"
 
 #include <functional>
 #include <memory>
@@ -15,6 +16,11 @@
 // What the rest of the system asks of the links between this device and the others of its account.
 namespace pelisto::link {
 
+class DataStream;           // data_stream.h
+class FeatureSubscription;  // feature_subscription.h
+class LinkRoute;            // link_router.h
+enum class LinkFeature : std::uint8_t;
+
 // Keeps a link open until it is dropped, also while nothing is sent.
 using LinkLease = std::shared_ptr<const void>;
 
@@ -23,9 +29,26 @@ class PeerLink {
 public:
     virtual ~PeerLink() = default;
 
+    virtual const model::DeviceId& peer() const = 0;
     virtual bool is_open() const = 0;
     virtual LinkLease lease() = 0;
     virtual std::optional<model::LinkPath> path() const = 0;  // none before one is chosen
+
+    // Ready once the whole message is on its way.
+    virtual async::Task<LinkResult<void>> send(proto::Body message) = 0;
+
+    // The first word of the name tells the feature, such as "term_7". The stream holds a lease.
+    virtual async::Task<LinkResult<DataStream>> open_stream(std::string name) = 0;
+
+    // For whoever passes data by itself: the link is in use.
+    virtual void record_traffic() = 0;
+
+    // What comes in for one feature, from now on and on this link alone.
+    virtual LinkResult<LinkRoute> claim(LinkFeature feature, bool streams) = 0;
+
+    // Ready once the link has ended, with the reason.
+    virtual async::Task<LinkError> closed() = 0;
+    virtual void close() = 0;
 };
 
 // This device's end of all links of one account.
@@ -39,8 +62,16 @@ public:
     // The open link to a device, or null. Connects nobody.
     virtual std::shared_ptr<PeerLink> connected(const model::DeviceId& peer) const = 0;
 
+    // The open link, or a new one: 20 seconds at most. If `wake` says so, the device is woken.
+    virtual async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_connected(model::DeviceId peer,
+                                                                                bool wake) = 0;
+
     // Answers a device that has asked to be connected with: gives a link that stands, or makes one.
     virtual async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) = 0;
+
+    // Gives all links, those of now and those to come, with what they bring for a feature. One claim a
+    // feature at a time.
+    virtual LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool streams) = 0;
 
     // Tells which devices there are. Only those of them that have links are let in, and links to others end.
     virtual async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/loop.h"
+#include "link/feature_subscription.h"
 #include "link/link_session.h"
 
 #include <map>
@@ -14,14 +15,41 @@
 namespace pelisto::link::testing {
 
 struct PlayedLink final : PeerLink {
+    explicit PlayedLink(const model::DeviceId& its_peer = {}) : device(its_peer) {}
+
+    const model::DeviceId& peer() const override { return device; }
     bool is_open() const override { return open; }
     LinkLease lease() override { return leased; }
     std::optional<model::LinkPath> path() const override { return std::nullopt; }
+    async::Task<LinkResult<void>> send(proto::Body message) override {
+        if (open) sent.push_back(std::move(message));
+        co_return open ? LinkResult<void>() : std::unexpected(LinkError(LinkError::Closed));
+    }
+    async::Task<LinkResult<DataStream>> open_stream(std::string) override {
+        co_return std::unexpected(LinkError(LinkError::Closed));
+    }
+    void record_traffic() override {}
+    LinkResult<LinkRoute> claim(LinkFeature feature, bool streams) override {
+        return router.claim(feature, streams);
+    }
+    async::Task<LinkError> closed() override {
+        co_await ended.cancelled();
+        co_return LinkError(LinkError::Closed);
+    }
+    void close() override {
+        open = false;
+        router.close();
+        ended.cancel();
+    }
 
     long leases() const { return leased.use_count() - 1; }
 
+    model::DeviceId device;
     bool open = true;
     LinkLease leased = std::make_shared<int>();
+    std::vector<proto::Body> sent;
+    LinkRouter router{{}, {}};  // of what the peer sends
+    async::CancelToken ended;
 };
 
 struct PlayedLinks final : LinkSession {
@@ -30,11 +58,18 @@ struct PlayedLinks final : LinkSession {
         const auto link = links.find(peer);
         return link != links.end() && link->second->open ? link->second : nullptr;
     }
+    async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_connected(model::DeviceId peer, bool) override {
+        if (auto link = connected(peer)) co_return link;
+        co_return co_await on_wake(peer);
+    }
+    LinkResult<FeatureSubscription> claim_feature(LinkFeature, bool) override {
+        return std::unexpected(LinkError(LinkError::Closed));
+    }
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override {
         ++wakes;
         co_await async::sleep(takes);
         if (refusal) co_return std::unexpected(*refusal);
-        co_return links[peer] = std::make_shared<PlayedLink>();
+        co_return links[peer] = std::make_shared<PlayedLink>(peer);
     }
     async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) override {
         fleet = std::move(devices);

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -125,6 +126,11 @@ async::Task<SystemResult<async::Stream>> LocalListener::accept() {
             co_return system_failure();
         }
     }
+}
+
+bool has_left(int connection) {
+    pollfd state{.fd = connection, .events = 0, .revents = 0};
+    return ::poll(&state, 1, 0) == 1 && (state.revents & POLLHUP) != 0;
 }
 
 SystemResult<async::Stream> connect_to_local_socket(const std::filesystem::path& path) {

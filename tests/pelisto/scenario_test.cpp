@@ -192,7 +192,8 @@ Task<> from_the_first_start_on() {
     cloud.take_log();
     Program second = desk.start({"daemon", desk.data});
     co_await second.line_with("Waiting for the process that has the data folder");
-    EXPECT_THAT(cloud.take_names(), ::testing::IsEmpty());
+    EXPECT_THAT(cloud.take_names(), ::testing::Not(::testing::Contains("POST token")))
+        << "nobody signs in twice";
     desk.signal_daemon(SIGKILL);
     EXPECT_EQ(co_await daemon.process.ended(), 128 + SIGKILL);
     co_await desk.state("ready");

@@ -1,0 +1,269 @@
+#include "link/active_link.h"
+
+#include "base/log.h"
+#include "link/link_policy.h"
+
+#include <pelisto/v1/session.pb.h>
+
+namespace pelisto::link {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Duration kWriteLimit = 20s;
+constexpr Duration kProbeWriteLimit = 15s;
+constexpr Duration kTick = 1s;
+constexpr Duration kAddressCheck = 5s;
+constexpr Duration kGoodbyeLimit = 1s;
+constexpr std::size_t kMostHeaders = 16;  // of streams that have not told their name yet
+constexpr std::uint32_t kFirstFeatureMessage = 20;
+
+std::unexpected<LinkError> closed_error() {
+    return std::unexpected(LinkError(LinkError::Closed));
+}
+
+// Counted as long as it lives, and doesn't keep the link's record.
+class Lease {
+public:
+    Lease(std::weak_ptr<ActiveLink> link, std::function<void()> released)
+        : link_(std::move(link)),
+          released_(std::move(released)) {}
+    Lease(const Lease&) = delete;
+    Lease& operator=(const Lease&) = delete;
+    ~Lease() {
+        if (const auto link = link_.lock()) released_();
+    }
+
+private:
+    std::weak_ptr<ActiveLink> link_;
+    std::function<void()> released_;
+};
+
+}  // namespace
+
+// However a link's task ends, its connection is closed and nobody waits for the end in vain.
+class ActiveLink::EndGuard {
+public:
+    EndGuard(ActiveLink& link, std::function<void()> ended) : link_(link), ended_(std::move(ended)) {}
+    EndGuard(const EndGuard&) = delete;
+    EndGuard& operator=(const EndGuard&) = delete;
+    ~EndGuard() {
+        link_.token_.cancel();
+        link_.router_.close();
+        link_.connection_->close(0, "");
+        ended_();
+        link_.end_ = std::move(error);
+        link_.waiting_for_end_.wake_all();
+    }
+
+    LinkError error{LinkError::Closed};
+
+private:
+    ActiveLink& link_;
+    std::function<void()> ended_;
+};
+
+ActiveLink::ActiveLink(const model::DeviceId& peer, std::shared_ptr<quic::Connection> connection,
+                       ControlWriter writer, LinkRouter router, async::CancelToken token)
+    : peer_(peer),
+      connection_(std::move(connection)),
+      writer_(std::move(writer)),
+      router_(std::move(router)),
+      token_(std::move(token)) {}
+
+// ---- For those who use it ----
+
+LinkLease ActiveLink::lease() {
+    ++activity_.leases;
+    return std::make_shared<Lease>(weak_from_this(), [this] {
+        --activity_.leases;
+        activity_.last_activity = async::MonoClock::now();
+    });
+}
+
+std::optional<model::LinkPath> ActiveLink::path() const {
+    if (!connection_->is_open()) return std::nullopt;
+    return model::LinkPath::Direct;
+}
+
+void ActiveLink::record(bool is_activity) {
+    activity_.last_traffic = async::MonoClock::now();
+    if (is_activity) activity_.last_activity = activity_.last_traffic;
+}
+
+async::Task<LinkResult<void>> ActiveLink::send(proto::Body message) {
+    return send_message(shared_from_this(), std::move(message));
+}
+
+async::Task<LinkResult<void>> ActiveLink::send_message(std::shared_ptr<ActiveLink> self,
+                                                       proto::Body message) {
+    if (message.number() != 0 && message.number() < kFirstFeatureMessage)
+        co_return std::unexpected(LinkError(LinkError::InvalidInput, "Session owns control bodies"));
+    co_return co_await write(std::move(self), std::move(message), true);
+}
+
+async::Task<LinkResult<void>> ActiveLink::write(std::shared_ptr<ActiveLink> self, proto::Body body,
+                                                bool is_activity) {
+    const async::Mutex::Guard guard = co_await self->writing_.lock();
+    if (!self->is_open()) co_return closed_error();
+    const auto written = co_await async::with_timeout(kWriteLimit, self->writer_.write(std::move(body)));
+    if (!written) co_return std::unexpected(LinkError(LinkError::TimedOut));
+    if (*written) self->record(is_activity);
+    co_return *written;
+}
+
+async::Task<LinkResult<DataStream>> ActiveLink::open_stream(std::string name) {
+    return open(shared_from_this(), std::move(name));
+}
+
+async::Task<LinkResult<DataStream>> ActiveLink::open(std::shared_ptr<ActiveLink> self, std::string name) {
+    if (!feature_of_stream(name))
+        co_return std::unexpected(LinkError(LinkError::InvalidInput, "Unknown stream feature"));
+    if (!self->is_open()) co_return closed_error();
+    auto event = co_await async::select(
+        self->token_.cancelled(),
+        async::with_timeout(kWriteLimit, DataStream::open(self->connection_, std::move(name))));
+    if (event.index() == 0) co_return closed_error();
+    auto& opened = std::get<1>(event);
+    if (!opened) co_return std::unexpected(LinkError(LinkError::TimedOut));
+    if (*opened) (*opened)->keep_open(self->lease());
+    co_return *std::move(opened);
+}
+
+LinkResult<LinkRoute> ActiveLink::claim(LinkFeature feature, bool streams) {
+    return router_.claim(feature, streams);
+}
+
+async::Task<LinkError> ActiveLink::closed() {
+    return wait_for_end(shared_from_this());
+}
+
+async::Task<LinkError> ActiveLink::wait_for_end(std::shared_ptr<ActiveLink> self) {
+    co_return co_await async::Until(
+        self->waiting_for_end_, [&self] { return self->end_.has_value(); }, [&self] { return *self->end_; });
+}
+
+void ActiveLink::request_close(GoodbyeReason reason) {
+    if (!close_reason_ || reason == GoodbyeReason::Revoked) close_reason_ = reason;
+    token_.cancel();
+}
+
+// ---- The task that serves it ----
+
+async::Task<> ActiveLink::run(std::shared_ptr<ActiveLink> self, ControlReader reader, AddressObserver observe,
+                              std::function<void()> ended) {
+    EndGuard end(*self, std::move(ended));
+    auto event =
+        co_await async::select(self->token_.cancelled(), self->read_messages(reader), self->keep_alive(),
+                               self->take_streams(), self->observe_addresses(observe));
+    if (event.index() == 1) end.error = std::get<1>(std::move(event));
+    if (event.index() == 2) end.error = std::get<2>(std::move(event));
+    if (event.index() == 3) end.error = std::get<3>(std::move(event));
+    const auto wanted = self->close_reason_;
+    if (wanted == GoodbyeReason::Revoked) end.error = LinkError(LinkError::Revoked);
+    self->token_.cancel();
+    self->router_.close();
+    const auto reason = wanted ? wanted : goodbye_for(end.error);
+    if (reason) co_await async::with_timeout(kGoodbyeLimit, self->say_goodbye(*reason));
+}
+
+async::Task<> ActiveLink::say_goodbye(GoodbyeReason reason) {
+    const async::Mutex::Guard guard = co_await writing_.lock();
+    co_await writer_.goodbye(reason);
+}
+
+async::Task<LinkError> ActiveLink::read_messages(ControlReader& reader) {
+    for (;;) {
+        auto envelope = co_await reader.next();
+        if (!envelope) co_return std::move(envelope.error());
+        record(envelope->body.number() >= kFirstFeatureMessage);
+        auto taken = co_await take(*std::move(envelope));
+        if (!taken) co_return std::move(taken.error());
+    }
+}
+
+async::Task<LinkResult<void>> ActiveLink::take(proto::Envelope envelope) {
+    const proto::Body& body = envelope.body;
+    if (body.as<v1::Hello>()) co_return std::unexpected(LinkError(LinkError::Protocol, "Repeated Hello"));
+    if (const auto* goodbye = body.as<v1::Goodbye>())
+        co_return std::unexpected(goodbye_error(goodbye_reason(goodbye->reason())));
+    if (const auto* ping = body.as<v1::Ping>()) {
+        v1::Pong pong;
+        pong.set_nonce(ping->nonce());
+        co_return co_await write(shared_from_this(), std::move(pong), false);
+    }
+    if (const auto* pong = body.as<v1::Pong>()) {
+        if (probe_ && probe_->nonce == pong->nonce()) probe_.reset();
+        co_return LinkResult<void>();
+    }
+    router_.message(std::move(envelope));
+    co_return LinkResult<void>();
+}
+
+async::Task<LinkError> ActiveLink::keep_alive() {
+    async::Interval ticks(kTick);
+    for (;;) {
+        co_await ticks.tick();
+        const std::optional<async::Instant> asked = probe_ ? std::optional(probe_->sent) : std::nullopt;
+        switch (LinkPolicy::timer(async::MonoClock::now(), activity_.last_traffic, activity_.last_activity,
+                                  asked, activity_.leases > 0)) {
+            case TimerAction::Wait: break;
+            case TimerAction::Idle: co_return LinkError(LinkError::Closed);
+            case TimerAction::ProbeTimeout: co_return LinkError(LinkError::TimedOut);
+            case TimerAction::Probe: {
+                auto sent = co_await async::with_timeout(kProbeWriteLimit, probe());
+                if (!sent) co_return LinkError(LinkError::TimedOut);
+                if (!*sent) co_return std::move(sent->error());
+            }
+        }
+    }
+}
+
+async::Task<LinkResult<void>> ActiveLink::probe() {
+    probe_ = {++last_nonce_, async::MonoClock::now()};
+    v1::Ping ping;
+    ping.set_nonce(last_nonce_);
+    co_return co_await write(shared_from_this(), std::move(ping), false);
+}
+
+// A stream that doesn't tell its name holds up nobody but itself.
+async::Task<LinkError> ActiveLink::take_streams() {
+    async::TaskSet<std::optional<DataStream>> headers;
+    for (;;) {
+        const bool free = headers.size() < kMostHeaders;
+        auto event = co_await async::select_fair(
+            async::when(free, connection_->accept(quic::Direction::One)),
+            async::when(free, connection_->accept(quic::Direction::Both)), headers.next());
+        if (event.index() == 2) {
+            auto& named = std::get<2>(event).value;
+            if (!named || !*named) continue;
+            (*named)->keep_open(lease());
+            router_.stream(**std::move(named));
+            continue;
+        }
+        const bool one_way = event.index() == 0;
+        auto& stream = one_way ? std::get<0>(event) : std::get<1>(event);
+        if (!stream) co_return LinkError(LinkError::Transport, connection_->end()->text());
+        headers.spawn(
+            DataStream::accept(*std::move(stream), one_way ? quic::Direction::One : quic::Direction::Both));
+    }
+}
+
+async::Task<> ActiveLink::observe_addresses(const AddressObserver& observe) {
+    std::optional<platform::SocketAddress> saved;
+    for (;;) {
+        const platform::SocketAddress address = connection_->address();
+        if (address.is_local_network() && address != saved) {
+            const auto kept = co_await observe(address);
+            if (kept) {
+                saved = address;
+            } else {
+                log::warn("pelisto::link", "Could not save authenticated LAN address",
+                          {{"error", kept.error().text()}});
+            }
+        }
+        co_await async::sleep(kAddressCheck);
+    }
+}
+
+}  // namespace pelisto::link

@@ -1,0 +1,46 @@
+#include "link/devices_testing.h"
+
+#include "model/ids_testing.h"
+
+namespace pelisto::link::testing {
+namespace {
+
+async::Task<LinkResult<Ed25519Seed>> key_of(int device) {
+    co_return quic::testing::seed(device);
+}
+
+}  // namespace
+
+model::DeviceId LinkedDevices::id(int device) {
+    return model::device_id(device);
+}
+
+std::vector<model::DeviceRecord> LinkedDevices::records() const {
+    std::vector<model::DeviceRecord> records;
+    for (int device = 1; device <= count_; ++device) {
+        const NodeId node(ed25519_public_key(quic::testing::seed(device)));
+        records.push_back({id(device),
+                           {.name = "Device " + std::to_string(device),
+                            .node_id = node.text(),
+                            .capabilities = {model::kPeerLink}}});
+    }
+    return records;
+}
+
+async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::join(int device,
+                                                                  model::CapabilitySet capabilities,
+                                                                  WakeSender wake) {
+    auto session = co_await QuicLinkSession::bind(
+        {.local = {.device_id = id(device),
+                   .app_version = "1.0",
+                   .capabilities = std::move(capabilities),
+                   .protocol_version = 1}},
+        {.key = [device] { return key_of(device); },
+         .wake = std::move(wake),
+         .network = [this, device](const quic::Address&) { return network.join(device); }});
+    const auto told = co_await session.value()->replace_fleet(records());
+    told.value();
+    co_return *session;
+}
+
+}  // namespace pelisto::link::testing

@@ -1,0 +1,434 @@
+#include "link/quic_link_session.h"
+
+#include "async/async.h"
+#include "base/log.h"
+#include "link/link_policy.h"
+
+#include <algorithm>
+
+namespace pelisto::link {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* kTarget = "pelisto::link";
+constexpr const char* kProtocol = "pelisto/1";
+
+constexpr Duration kEnsureLimit = 20s;
+constexpr Duration kWakePause = 30s;     // between two wakes of one device
+constexpr Duration kTimeToAnswer = 2s;   // before a device that we dial is woken
+constexpr Duration kAttemptLimit = 20s;  // of an incoming connection, until it is a link
+constexpr std::size_t kMostAttempts = 32;
+constexpr long kMostStrangers = 8;       // among them, so that they never keep a device waiting
+constexpr Duration kSignOfLife = 500ms;  // of a link whose peer dials again
+constexpr Duration kFarewellLimit = 2s;
+
+std::unexpected<LinkError> error(LinkError::Kind kind) {
+    return std::unexpected(LinkError(kind));
+}
+
+// Closes a connection that comes to nothing.
+class ConnectionGuard {
+public:
+    explicit ConnectionGuard(std::shared_ptr<quic::Connection> connection)
+        : connection_(std::move(connection)) {}
+    ConnectionGuard(const ConnectionGuard&) = delete;
+    ConnectionGuard& operator=(const ConnectionGuard&) = delete;
+    ~ConnectionGuard() {
+        if (connection_) connection_->close(0, "");
+    }
+    void release() { connection_.reset(); }
+
+private:
+    std::shared_ptr<quic::Connection> connection_;
+};
+
+LinkResult<Fleet> remembered_fleet(const std::optional<OfflinePeerCache>& cache, const Ed25519Seed& key) {
+    if (!cache) return Fleet();
+    auto peers = cache->load(ed25519_public_key(key));
+    if (!peers) return failure(peers);
+    return Fleet::make(*std::move(peers));
+}
+
+}  // namespace
+
+// ---- Beginning and ending ----
+
+async::Task<LinkResult<std::shared_ptr<QuicLinkSession>>> QuicLinkSession::bind(SessionConfig config,
+                                                                                SessionPorts ports) {
+    if (config.local.protocol_version == 0) {
+        co_return std::unexpected(LinkError(LinkError::InvalidInput, "Protocol version must be positive"));
+    }
+    const auto key = co_await ports.key();
+    if (!key) co_return std::unexpected(key.error());
+    auto fleet = co_await async::run_blocking(
+        [cache = ports.cache, key = *key] { return remembered_fleet(cache, key); });
+    if (!fleet) co_return failure(fleet);
+    auto network = ports.network(config.bind_addr);
+    if (!network) co_return std::unexpected(LinkError(LinkError::Transport, network.error().message()));
+    co_return Self(new QuicLinkSession(std::move(config), std::move(ports), *key, *std::move(fleet),
+                                       *std::move(network)));
+}
+
+QuicLinkSession::QuicLinkSession(SessionConfig config, SessionPorts ports, const Ed25519Seed& key,
+                                 Fleet fleet, quic::Network network)
+    : config_(std::move(config)),
+      key_(key),
+      cache_(std::move(ports.cache)),
+      wake_(std::move(ports.wake)),
+      fleet_(std::move(fleet)),
+      endpoint_(key, std::move(network), kProtocol),
+      reaping_(async::start(reap())),
+      listening_(async::start(listen())) {}
+
+QuicLinkSession::~QuicLinkSession() {
+    token_.cancel();
+}
+
+// Links say goodbye before the endpoint takes their connections away.
+async::Task<> QuicLinkSession::shutdown() {
+    const Self self = shared_from_this();
+    token_.cancel();
+    registrations_.clear();
+    auto changes = changes_.subscribe();
+    async::Sleep limit = async::sleep(kFarewellLimit);
+    while (!links_.empty()) {
+        const auto event = co_await async::select(changes.changed(), limit);
+        if (event.index() == 1) break;
+    }
+    co_await endpoint_.shut_down(0, "");
+}
+
+async::Task<> QuicLinkSession::reap() {
+    for (;;) {
+        const auto ended = co_await serving_.next();
+        if (ended.error) log::error(kTarget, "A link's task failed", {{"error", ended.error_text()}});
+    }
+}
+
+// ---- Trust ----
+
+std::string QuicLinkSession::endpoint_key() const {
+    return NodeId(endpoint_.key()).text();
+}
+
+bool QuicLinkSession::local_trusted(const Fleet& fleet) const {
+    const OfflinePeer* local = fleet.trusted(endpoint_.key());
+    return local && local->device_id == config_.local.device_id;
+}
+
+LinkResult<OfflinePeer> QuicLinkSession::trusted_peer(const model::DeviceId& peer) const {
+    const OfflinePeer* known = fleet_.peer(peer);
+    if (peer == config_.local.device_id || !local_trusted(fleet_) || !known) return error(LinkError::Revoked);
+    return *known;
+}
+
+// Who is at the other end, and whether he may be.
+LinkResult<model::DeviceId> QuicLinkSession::authenticate(
+    const quic::Connection& connection, const std::optional<model::DeviceId>& expected) const {
+    const model::DeviceId& local = config_.local.device_id;
+    const OfflinePeer* peer = fleet_.trusted(connection.peer());
+    if (!local_trusted(fleet_) || !peer || peer->device_id == local) return error(LinkError::Revoked);
+    if (expected && *expected != peer->device_id) return error(LinkError::Revoked);
+    const bool we_dial = expected.has_value();
+    if ((local < peer->device_id) != we_dial) return error(LinkError::Closed);
+    return peer->device_id;
+}
+
+async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::DeviceRecord> devices) {
+    const Self self = shared_from_this();
+    std::vector<OfflinePeer> peers;
+    for (const model::DeviceRecord& device : devices) {
+        if (!device.fields.capabilities.contains(model::kPeerLink)) continue;
+        auto peer = OfflinePeer::from(device);
+        if (peer) {
+            peers.push_back(*std::move(peer));
+        } else {
+            log::warn(kTarget, "Ignoring a fleet device with invalid link identity");
+        }
+    }
+    auto fleet = Fleet::make(std::move(peers));
+    if (!fleet) co_return failure(fleet);
+    fleet->retain_addresses(fleet_);
+    fleet_ = *std::move(fleet);
+    revoke_links();
+    std::erase_if(wakes_, [&](const auto& wake) { return !fleet_.peers().contains(wake.first); });
+    changes_.set({});
+    auto written = co_await write_cache();
+    if (written) co_return written;
+
+    // A device that was revoked must not be trusted again at the next start.
+    const auto removed = co_await disk_.run([cache = *cache_] { return cache.invalidate(); });
+    if (!removed) {
+        log::error(kTarget, "Could not invalidate stale fleet cache",
+                   {{"invalidate_error", removed.error().message()}});
+    }
+    co_return written;
+}
+
+void QuicLinkSession::revoke_links() {
+    for (const auto& [peer, link] : links_) {
+        const OfflinePeer* trusted = fleet_.trusted(link->connection()->peer());
+        if (!local_trusted(fleet_) || !trusted || trusted->device_id != peer)
+            link->request_close(GoodbyeReason::Revoked);
+    }
+}
+
+async::Task<LinkResult<void>> QuicLinkSession::write_cache() {
+    if (!cache_) co_return LinkResult<void>();
+    cache_is_behind_ = true;
+    auto written =
+        co_await disk_.run([cache = *cache_, key = key_, fleet = fleet_] { return cache.write(key, fleet); });
+    if (written) cache_is_behind_ = false;
+    co_return written;
+}
+
+async::Task<LinkResult<void>> QuicLinkSession::observe_address(Ed25519PublicKey node,
+                                                               platform::SocketAddress address) {
+    if (!cache_) co_return LinkResult<void>();
+    if (!fleet_.observe(node, address) && !cache_is_behind_) co_return LinkResult<void>();
+    co_return co_await write_cache();
+}
+
+// ---- Getting a link ----
+
+QuicLinkSession::Link QuicLinkSession::open_link(const model::DeviceId& peer) const {
+    const auto found = links_.find(peer);
+    return found != links_.end() && found->second->is_open() ? found->second : nullptr;
+}
+
+std::shared_ptr<PeerLink> QuicLinkSession::connected(const model::DeviceId& peer) const {
+    return open_link(peer);
+}
+
+async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::ensure_connected(model::DeviceId peer,
+                                                                                     bool wake) {
+    return ensure_in_time(shared_from_this(), peer, wake);
+}
+
+async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::ensure_in_time(Self self,
+                                                                                   model::DeviceId peer,
+                                                                                   bool wake) {
+    auto event = co_await async::select(self->token_.cancelled(),
+                                        async::with_timeout(kEnsureLimit, self->ensure(peer, wake)));
+    if (event.index() == 0) co_return error(LinkError::Closed);
+    auto& link = std::get<1>(event);
+    if (!link) co_return error(LinkError::TimedOut);
+    co_return *std::move(link);
+}
+
+async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::on_wake(model::DeviceId peer) {
+    return answer_wake(shared_from_this(), peer);
+}
+
+// A device that asks for a link has none: what stands may be left from before it started again.
+async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::answer_wake(Self self,
+                                                                                model::DeviceId peer) {
+    auto trusted = self->trusted_peer(peer);
+    if (!trusted) co_return failure(trusted);
+    self->endpoint_.look_again();
+    co_await self->make_way(peer);
+    co_return co_await ensure_in_time(self, peer, false);
+}
+
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::ensure(model::DeviceId peer, bool wake) {
+    auto trusted = trusted_peer(peer);
+    if (!trusted) co_return failure(trusted);
+    if (Link link = open_link(peer)) co_return link;
+    if (config_.local.device_id < peer) co_return co_await dial_once(peer, wake);
+    auto event = co_await async::select(wait_incoming(peer), wake_then_wait(peer, wake, 0s));
+    co_return std::get<0>(std::move(event));
+}
+
+// Those who want the same peer at the same time share one connection.
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial_once(model::DeviceId peer, bool wake) {
+    const std::shared_ptr<async::Mutex> lock = dial_lock(peer);
+    const async::Mutex::Guard guard = co_await lock->lock();
+    if (Link link = open_link(peer)) co_return link;
+    auto event = co_await async::select(dial(peer), wake_then_wait(peer, wake, kTimeToAnswer));
+    co_return std::get<0>(std::move(event));
+}
+
+std::shared_ptr<async::Mutex> QuicLinkSession::dial_lock(const model::DeviceId& peer) {
+    std::erase_if(dial_locks_, [](const auto& entry) { return entry.second.expired(); });
+    std::shared_ptr<async::Mutex> lock = dial_locks_[peer].lock();
+    if (!lock) dial_locks_[peer] = lock = std::make_shared<async::Mutex>();
+    return lock;
+}
+
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial(model::DeviceId peer) {
+    for (std::uint32_t failures = 1;; ++failures) {
+        auto known = trusted_peer(peer);
+        if (!known) co_return failure(known);
+        auto connection = co_await endpoint_.dial(known->node_id.key(),
+                                                  {known->lan_addresses.begin(), known->lan_addresses.end()});
+        if (connection) co_return co_await attach(*std::move(connection), peer);
+        log::debug(kTarget, "Link dial failed",
+                   {{"error", connection.error().text()}, {"failures", failures}});
+        co_await async::sleep(LinkPolicy::dial_retry_delay(failures));
+    }
+}
+
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::wait_incoming(model::DeviceId peer) {
+    auto changes = changes_.subscribe();
+    for (;;) {
+        auto trusted = trusted_peer(peer);
+        if (!trusted) co_return failure(trusted);
+        if (Link link = open_link(peer)) co_return link;
+        co_await changes.changed();
+    }
+}
+
+// Never ends: whoever waits for the link drops it.
+async::Task<> QuicLinkSession::wake_then_wait(model::DeviceId peer, bool wake, Duration delay) {
+    if (wake && wake_ && !config_.offline) {
+        co_await async::sleep(delay);
+        if (reserve_wake(peer)) {
+            const auto sent = co_await wake_(peer);
+            if (!sent) {
+                wakes_.erase(peer);
+                log::debug(kTarget, "Could not send link wake", {{"error", sent.error().text()}});
+            }
+        }
+    }
+    co_await async::sleep_until(async::Instant::max());
+}
+
+bool QuicLinkSession::reserve_wake(const model::DeviceId& peer) {
+    const async::Instant now = async::MonoClock::now();
+    const auto last = wakes_.find(peer);
+    if (last != wakes_.end() && now - last->second < kWakePause) return false;
+    wakes_[peer] = now;
+    return true;
+}
+
+// ---- Making a link of a connection ----
+
+async::Task<> QuicLinkSession::listen() {
+    async::TaskSet<> attempts;
+    const auto strangers = std::make_shared<int>();  // each of them holds a copy
+    for (;;) {
+        auto event =
+            co_await async::select_fair(token_.cancelled(), attempts.next(),
+                                        async::when(attempts.size() < kMostAttempts, endpoint_.accept()));
+        if (event.index() == 0) co_return;
+        if (event.index() == 1) continue;
+        auto connection = std::get<2>(std::move(event));
+        if (!connection) co_return;
+        const bool is_known = fleet_.trusted(connection->peer()) != nullptr;
+        if (!is_known && strangers.use_count() > kMostStrangers) {
+            connection->close(0, "");
+            continue;
+        }
+        attempts.spawn(attend(std::move(connection), is_known ? nullptr : strangers));
+    }
+}
+
+async::Task<> QuicLinkSession::attend(std::shared_ptr<quic::Connection> connection,
+                                      std::shared_ptr<const void> /*place*/) {
+    const auto link =
+        co_await async::with_timeout(kAttemptLimit, attach(std::move(connection), std::nullopt));
+    if (link && !*link) log::debug(kTarget, "Incoming link rejected", {{"error", link->error().text()}});
+}
+
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::attach(
+    std::shared_ptr<quic::Connection> connection, std::optional<model::DeviceId> expected) {
+    ConnectionGuard guard(connection);
+    auto control = co_await open_control(connection, expected ? LinkRole::Dialler : LinkRole::Acceptor);
+    if (!control) co_return failure(control);
+    auto link = co_await introduce(connection, *control, expected);
+    if (link) {
+        guard.release();
+        co_return link;
+    }
+    const auto reason = goodbye_for(link.error());
+    if (reason) co_await control->writer.goodbye(*reason);
+    co_return link;
+}
+
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::introduce(
+    std::shared_ptr<quic::Connection> connection, ControlStream& control,
+    std::optional<model::DeviceId> expected) {
+    const auto peer = authenticate(*connection, expected);
+    if (!peer) co_return std::unexpected(peer.error());
+    connection->admit();
+    auto greeting =
+        co_await greet(control, config_.local, *peer, expected ? LinkRole::Dialler : LinkRole::Acceptor);
+    if (!greeting) co_return failure(greeting);
+    co_await make_way(*peer);
+    auto link = verify_install(connection, *peer, std::move(greeting->hello), control.writer);
+    if (!link) co_return link;
+    serving_.spawn(ActiveLink::run(
+        *link, std::move(control.reader),
+        [this, node = connection->peer()](platform::SocketAddress address) {
+            return observe_address(node, address);
+        },
+        [this, link = link->get()] { forget(*link); }));
+    co_return link;
+}
+
+// A peer that comes again has perhaps crashed, and its old link would stand until nothing has come for a long
+// time. One that still answers stays: the first link wins.
+async::Task<> QuicLinkSession::make_way(model::DeviceId peer) {
+    const Link old = open_link(peer);
+    if (!old) co_return;
+    const bool alive = co_await old->connection()->answers(kSignOfLife);
+    if (!alive) old->connection()->close(0, "");
+}
+
+LinkResult<QuicLinkSession::Link> QuicLinkSession::verify_install(
+    const std::shared_ptr<quic::Connection>& connection, const model::DeviceId& peer, proto::Envelope hello,
+    const ControlWriter& writer) {
+    const OfflinePeer* trusted = fleet_.trusted(connection->peer());
+    if (!local_trusted(fleet_) || !trusted || trusted->device_id != peer) return error(LinkError::Revoked);
+    if (token_.is_cancelled() || open_link(peer)) return error(LinkError::Closed);
+    auto link = std::make_shared<ActiveLink>(
+        peer, connection, writer, LinkRouter(std::move(hello), config_.local.capabilities), token_.child());
+    offer(link);
+    links_[peer] = link;
+    changes_.set({});
+    return link;
+}
+
+void QuicLinkSession::forget(const ActiveLink& link) {
+    const auto found = links_.find(link.peer());
+    if (found == links_.end() || found->second.get() != &link) return;
+    links_.erase(found);
+    changes_.set({});
+}
+
+// ---- Features ----
+
+// Whoever leaves too many links unread is cut off, and holds nobody up.
+void QuicLinkSession::offer(const Link& link) {
+    for (auto entry = registrations_.begin(); entry != registrations_.end();) {
+        Registration& registration = entry->second;
+        bool kept = false;
+        if (auto route = link->claim(entry->first, registration.streams)) {
+            FeatureLink offered{link, *std::move(route)};
+            kept = registration.links.try_send(offered);
+        }
+        if (!kept) registration.overflow.cancel();
+        entry = kept ? std::next(entry) : registrations_.erase(entry);
+    }
+}
+
+LinkResult<FeatureSubscription> QuicLinkSession::claim_feature(LinkFeature feature, bool streams) {
+    if (token_.is_cancelled()) return error(LinkError::Closed);
+    const auto present = registrations_.find(feature);
+    if (present != registrations_.end() && present->second.links.has_receiver())
+        return std::unexpected(LinkError(LinkError::InvalidInput, "Feature already subscribed"));
+    auto [sender, receiver] = async::queue<FeatureLink>(FeatureSubscription::kMostUnread);
+    for (const auto& [peer, link] : links_) {
+        if (!link->is_open()) continue;
+        auto route = link->claim(feature, streams);
+        if (!route) return failure(route);
+        FeatureLink offered{link, *std::move(route)};
+        if (!sender.try_send(offered)) return error(LinkError::RouteOverflow);
+    }
+    const async::CancelToken overflow;
+    registrations_.insert_or_assign(feature, Registration{std::move(sender), overflow, streams});
+    return FeatureSubscription(std::move(receiver), overflow);
+}
+
+}  // namespace pelisto::link

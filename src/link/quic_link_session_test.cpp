@@ -1,0 +1,379 @@
+#include "link/quic_link_session.h"
+
+#include "async/testing.h"
+#include "base/testing.h"
+#include "link/devices_testing.h"
+#include "proto/testing.h"
+
+#include <gtest/gtest.h>
+#include <pelisto/v1/session.pb.h>
+#include <pelisto/v1/terminal.pb.h>
+
+namespace pelisto::link {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Loop;
+using async::Task;
+using testing::LinkedDevices;
+using Session = std::shared_ptr<QuicLinkSession>;
+
+void run(Task<> task) {
+    Loop loop(Loop::Time::Virtual);
+    loop.run(std::move(task));
+}
+
+double seconds_since(async::Instant start) {
+    return std::chrono::duration<double>(async::MonoClock::now() - start).count();
+}
+
+const model::CapabilitySet kTerminals{model::KnownCapability("terminal.host.v1")};
+
+// ---- What features do with links ----
+
+Task<> use() {
+    LinkedDevices devices(2);
+    const Session one = co_await devices.join(1, kTerminals);
+    const Session other = co_await devices.join(2, kTerminals);
+    auto terminals = other->claim_feature(LinkFeature::Terminal, true);
+    EXPECT_EQ(other->claim_feature(LinkFeature::Terminal, true).error().detail, "Feature already subscribed");
+
+    const auto link = co_await one->ensure_connected(devices.id(2), false);
+    EXPECT_TRUE(link) << link.error().text();
+    EXPECT_EQ((*link)->path(), model::LinkPath::Direct);
+    auto there = co_await terminals->next();
+    EXPECT_EQ((*there)->link->peer(), devices.id(1));
+    EXPECT_EQ(other->connected(devices.id(1)), (*there)->link);
+    EXPECT_EQ(other->connected(devices.id(2)), nullptr);
+
+    // First the Hello, then what is sent, in order.
+    const auto sent = co_await (*link)->send(v1::TerminalStop());
+    EXPECT_TRUE(sent);
+    auto stream = co_await (*link)->open_stream("term_1");
+    EXPECT_TRUE(stream);
+    auto event = co_await (*there)->route.next();
+    EXPECT_EQ(std::get<proto::Envelope>(**event).body.as<v1::Hello>()->device_id(), devices.id(1).text());
+    event = co_await (*there)->route.next();
+    EXPECT_TRUE(std::get<proto::Envelope>(**event).body.as<v1::TerminalStop>());
+    event = co_await (*there)->route.next();
+    auto& incoming = std::get<DataStream>(**event);
+    EXPECT_EQ(incoming.name(), "term_1");
+
+    // Terminals answer on the same stream.
+    Bytes word(5);
+    co_await quic::write_all(incoming.bytes(), Bytes(5, 'x'));
+    co_await quic::read_all(stream->bytes(), word);
+    EXPECT_EQ(word, Bytes(5, 'x'));
+    auto finished = async::start(incoming.finish_and_wait());
+    const auto end = co_await stream->bytes().read_some(word);
+    EXPECT_EQ(end, 0);
+    const auto delivered = co_await finished;
+    EXPECT_TRUE(delivered);
+
+    const auto control = co_await (*link)->send(v1::Ping());
+    EXPECT_EQ(control.error().detail, "Session owns control bodies");
+    const auto unknown = co_await (*link)->open_stream("terminal_1");
+    EXPECT_EQ(unknown.error().detail, "Unknown stream feature");
+
+    (*link)->close();
+    EXPECT_FALSE((*link)->is_open());
+    const LinkError reason = co_await (*there)->link->closed();
+    EXPECT_EQ(reason.text(), "Peer closed the link: Shutdown");
+    event = co_await (*there)->route.next();
+    EXPECT_FALSE(*event);
+    const auto late = co_await (*link)->send(v1::TerminalStop());
+    EXPECT_EQ(late.error().kind, LinkError::Closed);
+}
+
+TEST(QuicLinkSession, CarriesMessagesAndStreamsOfFeatures) {
+    run(use());
+}
+
+// ---- Getting a link ----
+
+Task<LinkResult<void>> count_wake(std::shared_ptr<std::vector<double>> wakes, async::Instant start) {
+    wakes->push_back(seconds_since(start));
+    co_return LinkResult<void>();
+}
+
+Task<> connect() {
+    LinkedDevices devices(4);
+    const auto wakes = std::make_shared<std::vector<double>>();
+    const async::Instant start = async::MonoClock::now();
+    const WakeSender wake = [wakes, start](model::DeviceId) { return count_wake(wakes, start); };
+    const Session two = co_await devices.join(2, {}, wake);
+
+    // Nobody is there: woken after two seconds, given up after twenty.
+    const auto absent = co_await two->ensure_connected(devices.id(3), true);
+    EXPECT_EQ(absent.error().kind, LinkError::TimedOut);
+    EXPECT_EQ(*wakes, std::vector<double>{2});
+    EXPECT_EQ(seconds_since(start), 20);
+    const auto self = co_await two->ensure_connected(devices.id(2), true);
+    EXPECT_EQ(self.error().kind, LinkError::Revoked);
+
+    // The lower device dials, once for all who ask, and finds the other one as soon as it is there.
+    auto early = async::start(two->ensure_connected(devices.id(3), false));
+    auto late = async::start(two->ensure_connected(devices.id(3), false));
+    co_await async::sleep(5s);
+    const Session three = co_await devices.join(3, {}, wake);
+    const async::Instant there = async::MonoClock::now();
+    const auto first = co_await early;
+    const auto second = co_await late;
+    EXPECT_EQ(first, second);
+    EXPECT_LE(seconds_since(there), 3.1);
+
+    // The higher one has the other woken and waits for it.
+    wakes->clear();
+    auto waiting = async::start(three->ensure_connected(devices.id(1), true));
+    co_await async::sleep(1s);
+    EXPECT_EQ(wakes->size(), 1);
+    const Session one = co_await devices.join(1);
+    const auto woken = co_await one->on_wake(devices.id(3));
+    EXPECT_TRUE(woken) << woken.error().text();
+    const auto linked = co_await waiting;
+    EXPECT_EQ((*linked)->peer(), devices.id(1));
+
+    auto cut_off = async::start(three->ensure_connected(devices.id(4), false));
+    co_await async::sleep(1s);
+    co_await three->shutdown();
+    const auto closed = co_await cut_off;
+    EXPECT_EQ(closed.error().kind, LinkError::Closed);
+}
+
+TEST(QuicLinkSession, ConnectsOnceAndWakesWhoSleeps) {
+    run(connect());
+}
+
+// ---- How links live and end ----
+
+Task<> age() {
+    LinkedDevices devices(2);
+    const Session one = co_await devices.join(1);
+    const Session other = co_await devices.join(2);
+    auto link = co_await one->ensure_connected(devices.id(2), false);
+    {
+        const LinkLease lease = (*link)->lease();
+        const LinkLease other_lease = other->connected(devices.id(1))->lease();
+        co_await async::sleep(1h);
+        EXPECT_TRUE((*link)->is_open());
+    }
+    const async::Instant unused = async::MonoClock::now();
+    LinkError end = co_await (*link)->closed();
+    EXPECT_NEAR(seconds_since(unused), 120, 1.1);
+
+    // A peer that vanishes is asked after half a minute, and has fifteen seconds to answer.
+    link = co_await one->ensure_connected(devices.id(2), false);
+    const LinkLease lease = (*link)->lease();
+    devices.network.unplug(2);
+    const async::Instant gone = async::MonoClock::now();
+    end = co_await (*link)->closed();
+    EXPECT_EQ(end.kind, LinkError::TimedOut);
+    EXPECT_NEAR(seconds_since(gone), 45, 1.1);
+    EXPECT_EQ(one->connected(devices.id(2)), nullptr);
+}
+
+TEST(QuicLinkSession, KeepsLinksThatAreUsedAndNoOthers) {
+    run(age());
+}
+
+// Whichever of the two crashes, a new link stands within a second of its return.
+Task<> come_back(int crashed) {
+    LinkedDevices devices(2);
+    std::array<Session, 3> sessions;
+    for (const int i : {1, 2}) sessions[static_cast<std::size_t>(i)] = co_await devices.join(i);
+    const auto before = co_await sessions[1]->ensure_connected(devices.id(2), false);
+    EXPECT_TRUE(before);
+    co_await async::sleep(2s);
+    devices.network.unplug(crashed);
+    sessions[static_cast<std::size_t>(crashed)].reset();
+    sessions[static_cast<std::size_t>(crashed)] = co_await devices.join(crashed);
+    const async::Instant back = async::MonoClock::now();
+    const auto after = co_await sessions[1]->on_wake(devices.id(2));
+    EXPECT_TRUE(after) << after.error().text();
+    EXPECT_LT(seconds_since(back), 1);
+    co_await async::sleep(1s);
+    EXPECT_TRUE(sessions[2]->connected(devices.id(1)));
+    EXPECT_TRUE((*after)->is_open());
+}
+
+TEST(QuicLinkSession, LetsAPeerInThatHasCrashed) {
+    run(come_back(1));
+    run(come_back(2));
+}
+
+Task<> revoke() {
+    LinkedDevices devices(3);
+    const Session one = co_await devices.join(1);
+    const Session two = co_await devices.join(2);
+    const Session three = co_await devices.join(3);
+    const auto link = co_await one->ensure_connected(devices.id(2), false);
+    const auto kept = co_await one->ensure_connected(devices.id(3), false);
+    const auto there = two->connected(devices.id(1));
+    auto records = devices.records();
+    records[1].fields.revoked = true;
+    const auto told = co_await one->replace_fleet(records);
+    EXPECT_TRUE(told);
+    EXPECT_FALSE((*link)->is_open());
+    EXPECT_TRUE((*kept)->is_open());
+    const LinkError here = co_await (*link)->closed();
+    EXPECT_EQ(here.kind, LinkError::Revoked);
+    const LinkError reason = co_await there->closed();
+    EXPECT_EQ(reason.text(), "Peer closed the link: Revoked");
+    const auto again = co_await one->ensure_connected(devices.id(2), false);
+    EXPECT_EQ(again.error().kind, LinkError::Revoked);
+}
+
+TEST(QuicLinkSession, EndsTheLinksOfARevokedDevice) {
+    run(revoke());
+}
+
+// ---- Peers that don't keep to the rules ----
+
+Task<std::string> answer_to(Bytes frames) {
+    LinkedDevices devices(2);
+    const Session session = co_await devices.join(2);
+    quic::Endpoint rude(quic::testing::seed(1), devices.network.join(1), "pelisto/1");
+    const auto connection = co_await rude.dial(ed25519_public_key(quic::testing::seed(2)),
+                                               {quic::testing::MemoryNetwork::address(2)});
+    const auto stream = co_await (*connection)->open(quic::Direction::Both);
+    co_await quic::write_all(*stream, std::move(frames));
+    ControlReader reader(*stream);
+    for (;;) {
+        const auto answer = co_await reader.next();
+        if (!answer) co_return answer.error().text();
+        if (const auto* goodbye = answer->body.as<v1::Goodbye>())
+            co_return std::string(name_of(goodbye_reason(goodbye->reason())));
+    }
+}
+
+Bytes frame(std::uint64_t seq, proto::Body body) {
+    return *proto::encode_envelope({.seq = seq, .body = std::move(body)});
+}
+
+Bytes operator+(Bytes one, const Bytes& other) {
+    one.insert(one.end(), other.begin(), other.end());
+    return one;
+}
+
+v1::Hello hello(int device, std::uint32_t version = 1) {
+    v1::Hello hello;
+    hello.set_device_id(std::string(LinkedDevices::id(device).text()));
+    hello.set_protocol_version(version);
+    return hello;
+}
+
+TEST(QuicLinkSession, EndsLinksThatBreakTheProtocol) {
+    const Bytes greeting = frame(1, hello(1));
+    for (const auto& [frames, reason] : {
+             std::pair(frame(2, hello(1)), "ProtocolMismatch"),
+             std::pair(frame(1, v1::Ping()), "ProtocolMismatch"),
+             std::pair(frame(1, hello(1, 0)), "ProtocolMismatch"),
+             std::pair(frame(1, hello(2)), "Revoked"),
+             std::pair(Bytes{0}, "ProtocolMismatch"),
+             std::pair(greeting + frame(3, v1::Ping()), "ProtocolMismatch"),
+             std::pair(greeting + frame(2, hello(1)), "ProtocolMismatch"),
+             std::pair(greeting + frame(2, v1::Goodbye()), "the connection has ended"),
+         }) {
+        Loop loop(Loop::Time::Virtual);
+        EXPECT_EQ(loop.run(answer_to(frames)), reason) << to_hex(frames);
+    }
+}
+
+// Connects, proves some key and says nothing.
+Task<> fall_silent(LinkedDevices::Network& network, int device) {
+    quic::Endpoint stranger(quic::testing::seed(device), network.join(device), "pelisto/1");
+    const auto connection = co_await stranger.dial(ed25519_public_key(quic::testing::seed(2)),
+                                                   {quic::testing::MemoryNetwork::address(2)});
+    if (connection) co_await (*connection)->ended();
+}
+
+Task<> crowd() {
+    LinkedDevices devices(2);
+    const Session session = co_await devices.join(2);
+    async::TaskSet<> strangers;
+    for (int i = 100; i < 140; ++i) strangers.spawn(fall_silent(devices.network, i));
+    co_await async::sleep(1s);
+    const Session one = co_await devices.join(1);
+    const async::Instant start = async::MonoClock::now();
+    const auto link = co_await one->ensure_connected(devices.id(2), false);
+    EXPECT_TRUE(link);
+    EXPECT_LT(seconds_since(start), 0.1);
+}
+
+TEST(QuicLinkSession, SilentStrangersKeepNoDeviceWaiting) {
+    run(crowd());
+}
+
+// ---- The fleet on the disk ----
+
+Task<LinkResult<Ed25519Seed>> first_key() {
+    co_return quic::testing::seed(1);
+}
+
+Task<LinkResult<Session>> open(LinkedDevices& devices, OfflinePeerCache cache) {
+    return QuicLinkSession::bind(
+        {.local = {.device_id = devices.id(1), .protocol_version = 1}},
+        {.key = first_key, .cache = std::move(cache), .network = [&devices](const quic::Address&) {
+             return devices.network.join(1);
+         }});
+}
+
+Task<> remember(std::filesystem::path folder) {
+    LinkedDevices devices(3);
+    const auto cache = *OfflinePeerCache::make(folder / "fleet.json", "account");
+    auto one = co_await open(devices, cache);
+    const Session other = co_await devices.join(2);
+    auto told = co_await (*one)->replace_fleet(devices.records());
+    EXPECT_TRUE(told);
+
+    // Where a peer is, is saved as soon as that works.
+    {
+        const pelisto::testing::FullDisk full;
+        const auto link = co_await (*one)->ensure_connected(devices.id(2), false);
+        EXPECT_TRUE(link);
+        co_await async::sleep(1s);
+    }
+    const Ed25519PublicKey key = ed25519_public_key(quic::testing::seed(1));
+    auto peers = co_await async::run_blocking([cache, key] { return cache.load(key); });
+    EXPECT_TRUE(peers->at(1).lan_addresses.empty());
+    co_await async::sleep(10s);
+    peers = co_await async::run_blocking([cache, key] { return cache.load(key); });
+    EXPECT_TRUE(peers->at(1).lan_addresses.contains(quic::testing::MemoryNetwork::address(2)));
+
+    // The next start needs no cloud.
+    one->reset();
+    one = co_await open(devices, cache);
+    const auto link = co_await (*one)->ensure_connected(devices.id(2), false);
+    EXPECT_TRUE(link);
+
+    // A fleet that can't be written leaves none that trusts a revoked device.
+    {
+        const pelisto::testing::FullDisk full;
+        told = co_await (*one)->replace_fleet(devices.records());
+        EXPECT_FALSE(told);
+    }
+    EXPECT_FALSE(std::filesystem::exists(folder / "fleet.json"));
+}
+
+TEST(QuicLinkSession, RemembersItsFleet) {
+    const pelisto::testing::TestFolder folder;
+    run(remember(folder.path()));
+}
+
+Task<> whole_life() {
+    LinkedDevices devices(2);
+    const Session one = co_await devices.join(1);
+    const Session other = co_await devices.join(2);
+    const auto link = co_await one->ensure_connected(devices.id(2), false);
+    auto stream = co_await (*link)->open_stream("term_1");
+    co_await (*link)->send(v1::TerminalStop());
+    co_await one->shutdown();
+    co_await other->shutdown();
+}
+
+TEST(QuicLinkSession, CanBeDroppedAtAnyMoment) {
+    EXPECT_GT(async::testing::abandon_everywhere(whole_life, [] {}), 20);
+}
+
+}  // namespace
+}  // namespace pelisto::link

@@ -1,0 +1,364 @@
+#include "quic/connection.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace pelisto::quic {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::uint64_t kWindow = 8 << 20;
+constexpr std::uint64_t kStreamWindow = 1 << 20;
+constexpr std::uint64_t kStrangersWindow = 64 << 10;
+constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
+constexpr Duration kHandshakeLimit = 10s;
+
+// Whoever keeps a connection speaks more often than that. The transport itself keeps none alive: it would
+// have to wake a phone's radio many times in an hour.
+constexpr Duration kSilenceLimit = 60s;
+
+ngtcp2_duration nanoseconds(Duration length) {
+    return static_cast<ngtcp2_duration>(length.count());
+}
+
+// The library wants to know both ends of a path. Ours is always the same: the system picks the interface, and
+// a device that changes its network keeps its links.
+class PathTo {
+public:
+    explicit PathTo(const Address& peer) : remote_(peer.for_system()) {
+        local_.sin6_family = AF_INET6;
+        local_.sin6_port = 1;
+    }
+    const ngtcp2_path* get() const { return &path_; }
+
+private:
+    sockaddr_in6 local_{};
+    sockaddr_in6 remote_;
+    const ngtcp2_path path_{{reinterpret_cast<sockaddr*>(&local_), sizeof local_},
+                            {reinterpret_cast<sockaddr*>(&remote_), sizeof remote_},
+                            nullptr};
+};
+
+ngtcp2_settings settings() {
+    ngtcp2_settings settings;
+    ngtcp2_settings_default(&settings);
+    settings.initial_ts = now();
+    settings.handshake_timeout = nanoseconds(kHandshakeLimit);
+    return settings;
+}
+
+ngtcp2_transport_params parameters() {
+    ngtcp2_transport_params parameters;
+    ngtcp2_transport_params_default(&parameters);
+    parameters.initial_max_data = kWindow;
+    parameters.initial_max_stream_data_bidi_local = kStreamWindow;
+    parameters.initial_max_stream_data_bidi_remote = kStreamWindow;
+    parameters.initial_max_stream_data_uni = kStreamWindow;
+    parameters.initial_max_streams_bidi = kStreams;
+    parameters.initial_max_streams_uni = kStreams;
+    parameters.max_idle_timeout = nanoseconds(kSilenceLimit);
+    return parameters;
+}
+
+void check(int error) {
+    if (error != 0) throw std::runtime_error(ngtcp2_strerror(error));
+}
+
+}  // namespace
+
+std::string End::text() const {
+    const std::string details = reason.empty() ? "code " + std::to_string(code) : reason;
+    switch (by) {
+        case By::Us: return "closed: " + details;
+        case By::Peer: return "closed by the peer: " + details;
+        case By::Silence: return "no answer";
+        case By::Refused: return "nobody listens there";
+        case By::Restart: return "the peer has started again";
+        case By::Fault: break;
+    }
+    return "broken off: " + details;
+}
+
+// ---- Beginning ----
+
+Connection::Connection(std::shared_ptr<Switchboard> switchboard) : switchboard_(std::move(switchboard)) {}
+
+Connection::~Connection() {
+    release();
+}
+
+std::shared_ptr<Connection> Connection::dial(std::shared_ptr<Switchboard> switchboard, const Key& key,
+                                             const Address& address) {
+    const std::shared_ptr<Connection> self(new Connection(std::move(switchboard)));
+    self->tls_ = std::make_unique<Tls>(self->switchboard_->identity, self->switchboard_->protocol, key);
+    const ngtcp2_cid own_id = Switchboard::random_id();
+    const ngtcp2_cid their_id = Switchboard::random_id(NGTCP2_MIN_INITIAL_DCIDLEN + 10);
+    const ngtcp2_settings settings = quic::settings();
+    const ngtcp2_transport_params parameters = quic::parameters();
+    check(ngtcp2_conn_client_new(&self->connection_, &their_id, &own_id, PathTo(address).get(),
+                                 NGTCP2_PROTO_VER_V1, &callbacks(), &settings, &parameters, nullptr,
+                                 self.get()));
+    self->tls_->attach(self->connection_);
+    self->switchboard_->add(own_id, *self);
+    self->touch();
+    return self;
+}
+
+std::shared_ptr<Connection> Connection::accept(std::shared_ptr<Switchboard> switchboard,
+                                               const FirstPacket& first) {
+    const std::shared_ptr<Connection> self(new Connection(std::move(switchboard)));
+    self->tls_ =
+        std::make_unique<Tls>(self->switchboard_->identity, self->switchboard_->protocol, std::nullopt);
+    self->is_arrival_ = true;
+    self->admitted_ = false;
+    self->first_id_ = first.header.dcid;
+    const ngtcp2_cid own_id = Switchboard::random_id();
+
+    ngtcp2_settings settings = quic::settings();
+    ngtcp2_transport_params parameters = quic::parameters();
+    parameters.initial_max_data = kStrangersWindow;
+    parameters.initial_max_streams_bidi = 1;
+    parameters.initial_max_streams_uni = 0;
+    parameters.original_dcid = first.first_try.value_or(first.header.dcid);
+    if (first.first_try) {
+        parameters.retry_scid = first.header.dcid;
+        parameters.retry_scid_present = 1;
+        settings.token = first.header.token;
+    }
+    parameters.stateless_reset_token_present = 1;
+    self->switchboard_->write_reset_token(parameters.stateless_reset_token, own_id);
+
+    check(ngtcp2_conn_server_new(&self->connection_, &first.header.scid, &own_id,
+                                 PathTo(first.datagram.peer).get(), first.header.version, &callbacks(),
+                                 &settings, &parameters, nullptr, self.get()));
+    self->tls_->attach(self->connection_);
+    self->switchboard_->add(own_id, *self);
+    self->switchboard_->add(self->first_id_, *self);
+    self->receive(first.datagram);
+    return self;
+}
+
+void Connection::admit() {
+    if (end_ || std::exchange(admitted_, true)) return;
+    ngtcp2_conn_extend_max_offset(connection_, kWindow - kStrangersWindow + withheld_);
+    ngtcp2_conn_extend_max_streams_bidi(connection_, kStreams - 1);
+    ngtcp2_conn_extend_max_streams_uni(connection_, kStreams);
+    touch();
+}
+
+// ---- Going on ----
+
+Address Connection::address() const {
+    return end_ ? last_address_ : address_of(ngtcp2_conn_get_path(connection_)->remote);
+}
+
+void Connection::touch() {
+    touched_ = true;
+    switchboard_->work.notify();
+}
+
+void Connection::receive(const Burst& datagram) {
+    if (end_) {
+        if (!farewell_.empty()) switchboard_->send({last_address_, farewell_, farewell_.size()});
+        return;
+    }
+    touched_ = true;
+    const ngtcp2_pkt_info info{datagram.congestion};
+    const int error = ngtcp2_conn_read_pkt(connection_, PathTo(datagram.peer).get(), &info,
+                                           datagram.bytes.data(), datagram.bytes.size(), now());
+    if (error != 0) fail(error);
+}
+
+async::Instant Connection::due() const {
+    if (end_) return drained_;
+    const ngtcp2_tstamp expiry = ngtcp2_conn_get_expiry(connection_);  // all ones: never
+    return async::Instant(Duration(std::min<ngtcp2_tstamp>(expiry, Duration::max().count())));
+}
+
+void Connection::expire() {
+    if (end_) return;
+    touched_ = true;
+    if (const int error = ngtcp2_conn_handle_expiry(connection_, now())) fail(error);
+}
+
+// The library has no call for a question, nor does it tell of the answer. A very short keep-alive time makes
+// it ask, and the answer leaves nothing in flight. On a busy connection other signs come first; those that
+// were under way before the question don't count, nor do packets that nobody can decrypt.
+async::Task<bool> Connection::answers(Duration limit) {
+    const auto self = shared_from_this();
+    const async::Instant last = async::later(async::MonoClock::now(), limit);
+    std::optional<async::Instant> since;
+    while (is_open()) {
+        ngtcp2_conn_stat state;
+        if (!since) {
+            ngtcp2_conn_set_keep_alive_timeout(connection_, 1);
+            write();
+            if (end_) break;
+            ngtcp2_conn_set_keep_alive_timeout(connection_, 0);
+            ngtcp2_conn_get_conn_stat(connection_, &state);
+            if (state.bytes_in_flight > 0) since = async::MonoClock::now() + Duration(state.min_rtt);
+        } else {
+            ngtcp2_conn_get_conn_stat(connection_, &state);
+            if (last_heard_ > *since || state.bytes_in_flight == 0) co_return true;
+        }
+        if (async::MonoClock::now() >= last) break;
+        co_await async::sleep(1ms);
+    }
+    co_return false;
+}
+
+// ---- Streams ----
+
+std::shared_ptr<StreamState> Connection::add_stream(std::int64_t id) {
+    auto stream = std::make_shared<StreamState>(this, id);
+    streams_[id] = stream;
+    ngtcp2_conn_set_stream_user_data(connection_, id, stream.get());
+    return stream;
+}
+
+// The library never closes a one-way stream of the other end. So whatever ends it, a finish, a reset or our
+// stop, ends it here and lets the other end open another one.
+void Connection::forget_one_way(StreamState& stream) {
+    if (ngtcp2_is_bidi_stream(stream.id) || ngtcp2_conn_is_local_stream(connection_, stream.id)) return;
+    ngtcp2_conn_extend_max_streams_uni(connection_, 1);
+    ngtcp2_conn_set_stream_user_data(connection_, stream.id, nullptr);
+    stream.connection = nullptr;
+    streams_.erase(stream.id);
+}
+
+bool Connection::can_open(Direction direction) const {
+    if (!established_) return false;
+    return (direction == Direction::Both ? ngtcp2_conn_get_streams_bidi_left(connection_)
+                                         : ngtcp2_conn_get_streams_uni_left(connection_)) > 0;
+}
+
+StreamResult<Stream> Connection::open_now(Direction direction) {
+    if (end_) return std::unexpected(StreamEnd{StreamEnd::By::Connection, end_->code});
+    std::int64_t id = 0;
+    check(direction == Direction::Both ? ngtcp2_conn_open_bidi_stream(connection_, &id, nullptr)
+                                       : ngtcp2_conn_open_uni_stream(connection_, &id, nullptr));
+    return Stream(add_stream(id));
+}
+
+std::optional<Stream> Connection::take_arrived(Direction direction) {
+    auto& streams = arrived_[static_cast<std::size_t>(direction)];
+    if (streams.empty()) return std::nullopt;
+    Stream stream(std::move(streams.front()));
+    streams.pop_front();
+    return stream;
+}
+
+void Connection::has_more(StreamState& stream) {
+    if (stream.has_something_to_send()) turns_.add(stream);
+    touch();
+}
+
+void Connection::make_room(StreamState& stream, std::size_t taken) {
+    ngtcp2_conn_extend_max_stream_offset(connection_, stream.id, taken);
+    touch();
+}
+
+void Connection::reset(StreamState& stream, std::uint64_t code) {
+    turns_.remove(stream);
+    ngtcp2_conn_shutdown_stream_write(connection_, stream.id, code);
+    stream.end_writing({StreamEnd::By::Reset, code});
+    touch();
+}
+
+void Connection::stop(StreamState& stream, std::uint64_t code) {
+    ngtcp2_conn_shutdown_stream_read(connection_, stream.id, code);
+    stream.end_reading({StreamEnd::By::Stopped, code});
+    stream.received.clear();
+    stream.read = stream.received.end();
+    touch();
+    forget_one_way(stream);
+}
+
+void Connection::set_priority(StreamState& stream, int priority) {
+    turns_.remove(stream);
+    stream.priority = priority;
+    if (stream.has_something_to_send()) turns_.add(stream);
+}
+
+// ---- Ending ----
+
+void Connection::close(std::uint64_t code, std::string_view reason) {
+    if (end_) return;
+    ngtcp2_connection_close_error error;
+    ngtcp2_connection_close_error_default(&error);
+    ngtcp2_connection_close_error_set_application_error(&error, code, bytes_of(reason).data(), reason.size());
+    send_close(error);
+    finish({End::By::Us, code, std::string(reason)});
+}
+
+void Connection::refuse() {
+    finish({End::By::Refused}, true);
+}
+
+void Connection::fail(int error) {
+    ngtcp2_connection_close_error close;
+    ngtcp2_connection_close_error_default(&close);
+    switch (error) {
+        case NGTCP2_ERR_DRAINING:
+            if (peer_restarted_) return finish({End::By::Restart});
+            ngtcp2_conn_get_connection_close_error(connection_, &close);
+            return finish(
+                {End::By::Peer, close.error_code, std::string(text_of({close.reason, close.reasonlen}))});
+        case NGTCP2_ERR_IDLE_CLOSE:
+        case NGTCP2_ERR_HANDSHAKE_TIMEOUT: return finish({End::By::Silence}, true);
+        case NGTCP2_ERR_DROP_CONN:
+        case NGTCP2_ERR_RETRY: return finish({End::By::Fault, 0, ngtcp2_strerror(error)}, true);
+        case NGTCP2_ERR_CRYPTO:
+            ngtcp2_connection_close_error_set_transport_error_tls_alert(
+                &close, ngtcp2_conn_get_tls_alert(connection_), nullptr, 0);
+            break;
+        default: ngtcp2_connection_close_error_set_transport_error_liberr(&close, error, nullptr, 0); break;
+    }
+    send_close(close);
+    finish({End::By::Fault, close.error_code, ngtcp2_strerror(error)});
+}
+
+void Connection::send_close(const ngtcp2_connection_close_error& error) {
+    std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
+    ngtcp2_path_storage to;
+    ngtcp2_path_storage_zero(&to);
+    ngtcp2_pkt_info info;
+    const ngtcp2_ssize size = ngtcp2_conn_write_connection_close(connection_, &to.path, &info, packet.data(),
+                                                                 packet.size(), &error, now());
+    if (size <= 0) return;
+    farewell_.assign(packet.begin(), packet.begin() + size);
+    switchboard_->send({address_of(to.path.remote), farewell_, farewell_.size()});
+}
+
+// All ways to end lead through here: whoever waits for anything of this connection wakes. Its ids stay known
+// for a while, so that late packets find the farewell; silence needs none.
+void Connection::finish(End end, bool silently) {
+    if (end_) return;
+    last_address_ = address();
+    end_ = std::move(end);
+    const StreamEnd closed{StreamEnd::By::Connection, end_->code};
+    for (const auto& [id, stream] : streams_) {
+        stream->connection = nullptr;
+        stream->end_reading(closed);
+        stream->end_writing(closed);
+    }
+    streams_.clear();
+    turns_.clear();
+    changed_.wake_all();
+    drained_ = async::MonoClock::now();
+    if (!silently) drained_ += Duration(3 * ngtcp2_conn_get_pto(connection_));
+    switchboard_->work.notify();
+}
+
+void Connection::release() {
+    if (!connection_) return;
+    std::vector<ngtcp2_cid> ids(ngtcp2_conn_get_num_scid(connection_));
+    ngtcp2_conn_get_scid(connection_, ids.data());
+    ids.push_back(first_id_);
+    for (const ngtcp2_cid& id : ids) switchboard_->remove(id);
+    ngtcp2_conn_del(std::exchange(connection_, nullptr));
+    tls_.reset();
+}
+
+}  // namespace pelisto::quic

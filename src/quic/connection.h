@@ -1,0 +1,171 @@
+#pragma once
+
+#include "quic/port.h"
+#include "quic/stream.h"
+#include "quic/switchboard.h"
+#include "quic/tls.h"
+#include "quic/turns.h"
+
+#include <array>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+namespace pelisto::quic {
+
+// How a connection ended.
+struct End {
+    enum class By : std::uint8_t {
+        Us,       // closed here
+        Peer,     // closed there; code and reason are the peer's
+        Silence,  // nothing came any more, or nobody ever answered
+        Refused,  // nobody listens there, or there is no way
+        Restart,  // the peer has begun anew and knows nothing of it
+        Fault,    // a broken rule, such as another key than the one that was dialled
+    };
+    By by{};
+    std::uint64_t code = 0;
+    std::string reason{};
+
+    std::string text() const;
+};
+
+enum class Direction : std::uint8_t { Both, One };
+
+// The link to one peer, who has proved its key. It lives in its endpoint; those who hold it see it end.
+// Letting go of it doesn't end it: close it.
+class Connection : public std::enable_shared_from_this<Connection> {
+public:
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
+    ~Connection();
+
+    const Key& peer() const { return peer_; }
+    Address address() const;  // where the peer is now: it may move
+
+    bool is_open() const { return established_ && !end_; }
+    const std::optional<End>& end() const { return end_; }
+    auto ended() {
+        return async::Until(
+            changed_, [self = shared_from_this()] { return self->end_.has_value(); },
+            [self = shared_from_this()] { return *self->end_; });
+    }
+
+    // Waits while the peer allows no more streams. It learns of a new one with the first bytes.
+    auto open(Direction direction) {
+        return async::Until(
+            changed_,
+            [self = shared_from_this(), direction] { return self->end_ || self->can_open(direction); },
+            [self = shared_from_this(), direction] { return self->open_now(direction); });
+    }
+
+    // The next stream that the peer opens. None when the connection has ended.
+    auto accept(Direction direction) {
+        return async::Until(
+            changed_,
+            [self = shared_from_this(), direction] {
+                return self->end_ || !self->arrived_[static_cast<std::size_t>(direction)].empty();
+            },
+            [self = shared_from_this(), direction] { return self->take_arrived(direction); });
+    }
+
+    // An accepted peer may open one stream and send 64 KB, no more, until somebody has said that it is
+    // welcome.
+    void admit();
+
+    // The peer learns code and reason. What is not delivered yet is dropped.
+    void close(std::uint64_t code, std::string_view reason);
+
+    // Asks whether the peer is still there, and waits no longer than so for a sign of life.
+    async::Task<bool> answers(Duration limit);
+
+private:
+    friend class Endpoint;
+    friend class Stream;
+    struct FirstPacket;
+
+    explicit Connection(std::shared_ptr<Switchboard> switchboard);
+
+    // For the endpoint.
+    static std::shared_ptr<Connection> dial(std::shared_ptr<Switchboard> switchboard, const Key& key,
+                                            const Address& address);
+    static std::shared_ptr<Connection> accept(std::shared_ptr<Switchboard> switchboard,
+                                              const FirstPacket& first);
+    auto established() {
+        return async::Until(
+            changed_, [self = shared_from_this()] { return self->established_ || self->end_; },
+            [self = shared_from_this()] { return self->is_open(); });
+    }
+    bool is_handshaking() const { return !established_ && !end_; }
+    void receive(const Burst& datagram);
+    void refuse();
+    void write();
+    async::Instant due() const;
+    void expire();
+    bool is_over() const { return end_ && drained_ <= async::MonoClock::now(); }
+    void release();
+
+    // For its streams.
+    void has_more(StreamState& stream);
+    void make_room(StreamState& stream, std::size_t taken);
+    void reset(StreamState& stream, std::uint64_t code);
+    void stop(StreamState& stream, std::uint64_t code);
+    void set_priority(StreamState& stream, int priority);
+
+    static const ngtcp2_callbacks& callbacks();
+    void received(ByteView data, bool is_last, StreamState* stream);
+    void acknowledged(std::uint64_t offset, std::uint64_t size, StreamState* stream);
+    void was_reset(StreamState& stream, std::uint64_t code);
+    void closed(std::int64_t id, std::uint64_t code, StreamState* stream);
+    std::shared_ptr<StreamState> add_stream(std::int64_t id);
+    void forget_one_way(StreamState& stream);
+
+    bool can_open(Direction direction) const;
+    StreamResult<Stream> open_now(Direction direction);
+    std::optional<Stream> take_arrived(Direction direction);
+
+    struct Offer;  // of a stream's bytes for one packet
+    void took(StreamState& stream, const Offer& offer, std::size_t taken);
+    bool set_aside(StreamState& stream, int error);
+    void look_for_stopped_writers();
+
+    void touch();
+    void fail(int error);
+    void send_close(const ngtcp2_connection_close_error& error);
+    void finish(End end, bool silently = false);
+
+    const std::shared_ptr<Switchboard> switchboard_;
+    std::unique_ptr<Tls> tls_;
+    ngtcp2_conn* connection_ = nullptr;  // null once it is released
+    ngtcp2_cid first_id_{};              // that an accepted peer made up for us
+    Key peer_{};
+    Address last_address_;  // once it has ended
+    bool established_ = false;
+    bool is_arrival_ = false;  // accepted, and not handed out yet
+    bool admitted_ = true;
+    bool touched_ = false;
+    bool peer_restarted_ = false;
+    std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
+    async::Instant last_heard_;
+    async::WaitList changed_;
+
+    std::optional<End> end_;
+    Bytes farewell_;  // answers whatever still comes
+    async::Instant drained_;
+
+    std::unordered_map<std::int64_t, std::shared_ptr<StreamState>> streams_;
+    std::array<std::deque<std::shared_ptr<StreamState>>, 2> arrived_;  // by direction
+    Turns turns_;
+};
+
+// The datagram with which somebody begins a connection, as the endpoint has read it.
+struct Connection::FirstPacket {
+    const Burst& datagram;
+    const ngtcp2_pkt_hd& header;
+    std::optional<ngtcp2_cid> first_try;  // the id it had then, if we asked to try again from a real address
+};
+
+}  // namespace pelisto::quic

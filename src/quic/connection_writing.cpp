@@ -1,0 +1,109 @@
+#include "quic/bundle.h"
+#include "quic/connection.h"
+
+#include <algorithm>
+
+namespace pelisto::quic {
+
+struct Connection::Offer {
+    explicit Offer(const StreamState& stream) {
+        while (count < parts.size()) {
+            const ByteView part = stream.written.at(stream.sent + size);
+            if (part.empty()) break;
+            parts[count++] = {const_cast<std::uint8_t*>(part.data()), part.size()};
+            size += part.size();
+        }
+        is_last = stream.finished && stream.sent + size == stream.written.end();
+    }
+
+    std::array<ngtcp2_vec, 4> parts;  // more than fits into a packet
+    std::size_t count = 0;
+    std::size_t size = 0;
+    bool is_last = false;
+};
+
+// Nothing tells that the other end reads no more, and a writer that waits for room would wait for ever. An
+// impossible length asks without doing anything.
+void Connection::look_for_stopped_writers() {
+    for (const auto& [id, stream] : streams_) {
+        if (stream->writing.empty() || stream->writing_ended || stream->finish_sent) continue;
+        const ngtcp2_vec impossible{nullptr, SIZE_MAX};
+        std::uint8_t none = 0;
+        ngtcp2_ssize taken = 0;
+        const ngtcp2_ssize answer = ngtcp2_conn_writev_stream(connection_, nullptr, nullptr, &none, 0, &taken,
+                                                              0, id, &impossible, 1, now());
+        if (answer == NGTCP2_ERR_STREAM_SHUT_WR) set_aside(*stream, NGTCP2_ERR_STREAM_SHUT_WR);
+    }
+}
+
+// Whether the error is the stream's alone.
+bool Connection::set_aside(StreamState& stream, int error) {
+    switch (error) {
+        case NGTCP2_ERR_STREAM_DATA_BLOCKED: stream.blocked = true; break;
+        case NGTCP2_ERR_STREAM_SHUT_WR:
+        case NGTCP2_ERR_STREAM_NOT_FOUND: stream.end_writing({StreamEnd::By::Stopped}); break;
+        default: return false;
+    }
+    turns_.remove(stream);
+    return true;
+}
+
+void Connection::took(StreamState& stream, const Offer& offer, std::size_t taken) {
+    stream.sent += taken;
+    if (offer.is_last && taken == offer.size) {
+        stream.finish_sent = true;
+        stream.finish_alone = taken == 0;
+    }
+    if (!stream.has_something_to_send()) turns_.remove(stream);
+    if (stream.unsent() < StreamState::kMostUnsent / 2) stream.writing.wake_all();
+}
+
+// As many packets as the moment allows, so that other connections have their turn. The library takes bytes of
+// several streams for one packet: it says so, and wants to hear nothing else until the packet is complete.
+void Connection::write() {
+    if (end_) return;
+    look_for_stopped_writers();
+    const ngtcp2_tstamp time = now();
+    const std::size_t largest = ngtcp2_conn_get_max_tx_udp_payload_size(connection_);
+    std::size_t packets =
+        std::clamp<std::size_t>(ngtcp2_conn_get_send_quantum(connection_) / largest, 1, Bundle::kMostPackets);
+    Bundle bundle(*switchboard_, ngtcp2_conn_get_path_max_tx_udp_payload_size(connection_));
+    ngtcp2_path_storage to;
+    ngtcp2_path_storage_zero(&to);
+    ngtcp2_pkt_info info{};
+    StreamState* latest = nullptr;
+
+    while (packets > 0 && !switchboard_->is_full()) {
+        StreamState* stream = ngtcp2_conn_get_max_data_left(connection_) > 0 ? turns_.first() : nullptr;
+        std::optional<Offer> offer;
+        if (stream) offer.emplace(*stream);
+        std::uint32_t flags = stream ? NGTCP2_WRITE_STREAM_FLAG_MORE : NGTCP2_WRITE_STREAM_FLAG_NONE;
+        if (offer && offer->is_last) flags |= NGTCP2_WRITE_STREAM_FLAG_FIN;
+
+        ngtcp2_ssize taken = -1;  // and may stay so although a packet came out
+        const ngtcp2_ssize size = ngtcp2_conn_writev_stream(
+            connection_, &to.path, &info, bundle.room(), largest, &taken, flags, stream ? stream->id : -1,
+            offer ? offer->parts.data() : nullptr, offer ? offer->count : 0, time);
+        if (stream && taken >= 0) {
+            took(*stream, *offer, static_cast<std::size_t>(taken));
+            latest = stream;
+        }
+        if (size == NGTCP2_ERR_WRITE_MORE) continue;
+        if (size < 0) {
+            if (stream && set_aside(*stream, static_cast<int>(size))) continue;
+            bundle.flush();
+            return fail(static_cast<int>(size));
+        }
+        if (size == 0) break;
+        if (latest) turns_.pass(*std::exchange(latest, nullptr));
+        bundle.add(static_cast<std::size_t>(size), address_of(to.path.remote),
+                   static_cast<std::uint8_t>(info.ecn));
+        --packets;
+    }
+    bundle.flush();
+    // Before the handshake the pacer reckons with a round trip of 333 ms and would hold the last flight back.
+    if (established_) ngtcp2_conn_update_pkt_tx_time(connection_, time);
+    if (packets == 0) touch();
+}
+
+}  // namespace pelisto::quic

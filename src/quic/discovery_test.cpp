@@ -1,0 +1,73 @@
+#include "quic/discovery.h"
+
+#include "quic/endpoint.h"
+#include "quic/testing.h"
+
+#include <gtest/gtest.h>
+
+namespace pelisto::quic {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Loop;
+using async::Task;
+using testing::MemoryNetwork;
+using testing::seed;
+
+TEST(Discovery, OnlyWhoKnowsTheKeyRecognisesAnAnnouncement) {
+    const Key device = ed25519_public_key(seed(1));
+    const auto sent = Announcement::make(Announcement::Kind::Answer, 5'000, device);
+    const Bytes bytes = sent.bytes();
+    EXPECT_EQ(bytes.size(), 31);
+    const auto heard = Announcement::read(bytes);
+    ASSERT_TRUE(heard);
+    EXPECT_EQ(*heard, sent);
+    EXPECT_TRUE(heard->means(device));
+    EXPECT_FALSE(heard->means(ed25519_public_key(seed(2))));
+
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+        Bytes changed = bytes;
+        changed[i] ^= 1;
+        const auto other = Announcement::read(changed);
+        EXPECT_FALSE(other && other->means(device)) << i;
+    }
+    EXPECT_FALSE(Announcement::read(ByteView(bytes).first(30)));
+}
+
+Task<> find() {
+    MemoryNetwork network({.delay = 5ms});
+    Endpoint one(seed(1), network.join(1), "test/1");
+    const Key late_key = ed25519_public_key(seed(3));
+    auto dialling = async::start(one.dial(late_key, {MemoryNetwork::address(77)}));
+    co_await async::sleep(5s);
+    Endpoint late(seed(3), network.join(3), "test/1");  // it has just woken up
+    const async::Instant start = async::MonoClock::now();
+    const auto found = co_await dialling;
+    EXPECT_TRUE(found);
+    EXPECT_LE(async::MonoClock::now() - start, 1100ms);
+}
+
+TEST(Discovery, FindsADeviceThatComesLater) {
+    Loop loop(Loop::Time::Virtual);
+    loop.run(find());
+}
+
+// Over the machine's own interfaces, the one for itself at least.
+Task<bool> find_on_this_machine() {
+    const auto one = open_network();
+    const auto other = open_network();
+    if (!one->neighbourhood || !other->neighbourhood) co_return false;
+    Endpoint from(seed(1), *one, "test/1");
+    Endpoint to(seed(2), *other, "test/1");
+    const auto found = co_await from.dial(to.key(), {});
+    EXPECT_TRUE(found) << found.error().text();
+    co_return true;
+}
+
+TEST(Discovery, FindsAnotherProgramOfThisMachine) {
+    Loop loop;
+    if (!loop.run(find_on_this_machine())) GTEST_SKIP() << "somebody else has the port";
+}
+
+}  // namespace
+}  // namespace pelisto::quic

@@ -1,0 +1,277 @@
+#include "quic/endpoint.h"
+
+#include <algorithm>
+
+#include <ngtcp2/ngtcp2_crypto.h>
+
+namespace pelisto::quic {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Half a handshake costs a stranger one datagram, which may come from a false address. From so many on, he
+// has to show that he is where he says.
+constexpr std::size_t kProveAddressFrom = 16;
+constexpr Duration kTokenLife = 10s;
+
+// And then there is an end to it: for one address, so that it keeps nobody else out, and for all together.
+constexpr std::size_t kMostHandshakesOfOne = 2 * kProveAddressFrom;
+constexpr std::size_t kMostHandshakes = 256;
+
+constexpr std::size_t kMostArrived = 64;      // that nobody has accepted yet
+constexpr int kDatagramsInOneTurn = 100;      // then the others have theirs
+constexpr Duration kTimeForAnswers = 1200ms;  // of a device that nobody knows an address of
+constexpr Duration kMostFarewell = 1s;
+
+}  // namespace
+
+Endpoint::Endpoint(const Ed25519Seed& seed, Network network, std::string protocol)
+    : port_(network.port),
+      switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), network.port)),
+      run_(async::start(run())) {
+    const std::vector<Address> own = addresses();
+    if (network.neighbourhood && !own.empty())
+        discovery_ = std::make_unique<Discovery>(key(), own.front().port(), std::move(network.neighbourhood));
+}
+
+Endpoint::~Endpoint() {
+    for (const auto& connection : connections_) {
+        connection->close(0, "");
+        connection->release();
+    }
+}
+
+// ---- Serving connections ----
+
+async::Task<> Endpoint::run() {
+    for (;;) {
+        switchboard_->send_rest();
+        const bool more = receive();
+        async::Instant next = async::Instant::max();
+        for (const auto& connection : std::vector(connections_)) {  // some end on the way
+            serve(*connection);
+            next = std::min(next, connection->due());
+        }
+        drop_ended();
+        if (more) {
+            co_await async::yield();
+        } else {
+            co_await async::select(switchboard_->work.notified(), port_->readable(), async::sleep_until(next),
+                                   async::when(switchboard_->is_full(), port_->writable()));
+        }
+    }
+}
+
+void Endpoint::serve(Connection& connection) {
+    if (connection.due() <= async::MonoClock::now()) connection.expire();
+    if (!switchboard_->is_full() && std::exchange(connection.touched_, false)) connection.write();
+    if (connection.is_open() && std::exchange(connection.is_arrival_, false)) {
+        arrived_.push_back(connection.shared_from_this());
+        changed_.wake_all();
+    }
+}
+
+void Endpoint::drop_ended() {
+    const auto is_over = [](const auto& connection) { return connection->is_over(); };
+    for (const auto& connection : connections_) {
+        if (is_over(connection)) connection->release();
+    }
+    std::erase_if(arrived_, is_over);
+    if (std::erase_if(connections_, is_over) > 0) changed_.wake_all();
+}
+
+bool Endpoint::receive() {
+    for (int count = 0; count < kDatagramsInOneTurn;) {
+        const auto burst = port_->receive();
+        if (!burst) return false;
+        if (burst->refused) refused(burst->peer);
+        for (std::size_t at = 0; at < burst->bytes.size(); at += burst->size, ++count) {
+            Burst datagram = *burst;
+            datagram.bytes = burst->bytes.subspan(at, std::min(burst->size, burst->bytes.size() - at));
+            take(datagram);
+        }
+    }
+    return true;
+}
+
+void Endpoint::refused(const Address& address) {
+    for (const auto& connection : connections_) {
+        if (connection->is_handshaking() && connection->address() == address) connection->refuse();
+    }
+}
+
+void Endpoint::take(const Burst& datagram) {
+    constexpr std::uint8_t kLongHeader = 0x80;
+    ngtcp2_version_cid id;
+    if (ngtcp2_pkt_decode_version_cid(&id, datagram.bytes.data(), datagram.bytes.size(),
+                                      Switchboard::kIdSize) != 0)
+        return;
+    if (Connection* connection = switchboard_->find({id.dcid, id.dcidlen})) {
+        connection->receive(datagram);
+    } else if ((datagram.bytes[0] & kLongHeader) != 0) {
+        begin(datagram);
+    } else {
+        take_unknown(datagram, {id.dcid, id.dcidlen});
+    }
+}
+
+// A datagram of a connection that we don't know. It may be the other end's word that it knows ours no longer:
+// such a one has a made-up id. If not, we say the same of this one.
+void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
+    for (const auto& connection : std::vector(connections_)) {
+        if (!connection->is_open() || connection->address() != datagram.peer) continue;
+        connection->receive(datagram);
+        if (connection->end()) return;
+    }
+    std::array<std::uint8_t, NGTCP2_MIN_STATELESS_RESET_RANDLEN + 25> random;
+    std::array<std::uint8_t, random.size() + NGTCP2_STATELESS_RESET_TOKENLEN> packet;
+    // Shorter than what it answers, so that two ends never go on answering each other.
+    const std::size_t most =
+        datagram.bytes.size() -
+        std::min<std::size_t>(datagram.bytes.size(), NGTCP2_STATELESS_RESET_TOKENLEN + 1);
+    if (most < NGTCP2_MIN_STATELESS_RESET_RANDLEN) return;
+    ngtcp2_cid unknown;
+    ngtcp2_cid_init(&unknown, id.data(), id.size());
+    std::array<std::uint8_t, NGTCP2_STATELESS_RESET_TOKENLEN> token;
+    switchboard_->write_reset_token(token.data(), unknown);
+    fill_random(random);
+    const ngtcp2_ssize size = ngtcp2_pkt_write_stateless_reset(packet.data(), packet.size(), token.data(),
+                                                               random.data(), std::min(random.size(), most));
+    if (size <= 0) return;
+    const ByteView reset = ByteView(packet).first(static_cast<std::size_t>(size));
+    switchboard_->send({datagram.peer, reset, reset.size()});
+}
+
+// ---- Accepting ----
+
+Endpoint::Handshakes Endpoint::unfinished_handshakes(const Address& address) const {
+    Handshakes result;
+    for (const auto& connection : connections_) {
+        if (!connection->is_arrival_ || !connection->is_handshaking()) continue;
+        ++result.all;
+        if (connection->address().with_port(0) == address.with_port(0)) ++result.of_one_address;
+    }
+    return result;
+}
+
+void Endpoint::begin(const Burst& datagram) {
+    ngtcp2_pkt_hd header;
+    if (shut_down_ || ngtcp2_accept(&header, datagram.bytes.data(), datagram.bytes.size()) != 0) return;
+    const Handshakes unfinished = unfinished_handshakes(datagram.peer);
+    if (unfinished.all >= kMostHandshakes || unfinished.of_one_address >= kMostHandshakesOfOne ||
+        arrived_.size() >= kMostArrived)
+        return;
+    std::optional<ngtcp2_cid> first_try;
+    if (header.token.len > 0) {
+        const sockaddr_in6 from = datagram.peer.for_system();
+        first_try.emplace();
+        if (ngtcp2_crypto_verify_retry_token(
+                &*first_try, header.token.base, header.token.len, switchboard_->secret().data(),
+                switchboard_->secret().size(), header.version, reinterpret_cast<const sockaddr*>(&from),
+                sizeof from, &header.dcid, static_cast<ngtcp2_duration>(kTokenLife.count()), now()) != 0)
+            return;
+    } else if (unfinished.all >= kProveAddressFrom) {
+        return ask_to_try_again(datagram, header);
+    }
+    auto connection = Connection::accept(switchboard_, {datagram, header, first_try});
+    if (!connection->is_over()) connections_.push_back(std::move(connection));
+}
+
+void Endpoint::ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& header) {
+    const ngtcp2_cid id = Switchboard::random_id();
+    const sockaddr_in6 to = datagram.peer.for_system();
+    std::array<std::uint8_t, NGTCP2_CRYPTO_MAX_RETRY_TOKENLEN> token;
+    const ngtcp2_ssize token_size = ngtcp2_crypto_generate_retry_token(
+        token.data(), switchboard_->secret().data(), switchboard_->secret().size(), header.version,
+        reinterpret_cast<const sockaddr*>(&to), sizeof to, &id, &header.dcid, now());
+    if (token_size < 0) return;
+    std::array<std::uint8_t, 256> packet;
+    const ngtcp2_ssize size =
+        ngtcp2_crypto_write_retry(packet.data(), packet.size(), header.version, &header.scid, &id,
+                                  &header.dcid, token.data(), static_cast<std::size_t>(token_size));
+    if (size <= 0) return;
+    const ByteView retry = ByteView(packet).first(static_cast<std::size_t>(size));
+    switchboard_->send({datagram.peer, retry, retry.size()});
+}
+
+std::shared_ptr<Connection> Endpoint::take_arrived() {
+    if (arrived_.empty()) return nullptr;
+    auto connection = std::move(arrived_.front());
+    arrived_.pop_front();
+    return connection;
+}
+
+// ---- Dialling ----
+
+// Closes an attempt that is dropped, or that another one has overtaken.
+class Endpoint::Attempt {
+public:
+    explicit Attempt(std::shared_ptr<Connection> connection) : connection_(std::move(connection)) {}
+    Attempt(Attempt&&) noexcept = default;
+    Attempt& operator=(Attempt&& other) noexcept {
+        std::swap(connection_, other.connection_);
+        return *this;
+    }
+    ~Attempt() {
+        if (connection_) connection_->close(0, "");
+    }
+
+    Connection& connection() const { return *connection_; }
+    std::shared_ptr<Connection> release() { return std::exchange(connection_, nullptr); }
+
+private:
+    std::shared_ptr<Connection> connection_;
+};
+
+async::Task<Endpoint::Attempt> Endpoint::finish_handshake(Attempt attempt) {
+    co_await attempt.connection().established();
+    co_return attempt;
+}
+
+async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, std::vector<Address> known) {
+    async::TaskSet<Attempt> attempts;
+    std::set<Address> tried;
+    const auto try_at = [&](const Address& address) {
+        if (!tried.insert(address).second) return;
+        connections_.push_back(Connection::dial(switchboard_, key, address));
+        attempts.spawn(finish_handshake(Attempt(connections_.back())));
+    };
+    for (const Address& address : known) try_at(address);
+
+    std::optional<Discovery::Search> search;
+    async::Task<Address> found;
+    if (discovery_) found = search.emplace(*discovery_, key).next();
+    async::Sleep patience = async::sleep(discovery_ ? kTimeForAnswers : 0s);
+    End latest{End::By::Silence};
+    for (;;) {
+        auto event =
+            co_await async::select(attempts.next(), found, async::when(attempts.size() == 0, patience));
+        if (event.index() == 0) {
+            Attempt attempt = std::move(*std::get<0>(event).value);
+            if (attempt.connection().is_open()) co_return attempt.release();
+            latest = *attempt.connection().end();
+        } else if (event.index() == 1) {
+            try_at(std::get<1>(event));
+            found = search->next();
+        } else {
+            co_return std::unexpected(latest);
+        }
+    }
+}
+
+void Endpoint::look_again() {
+    if (discovery_) discovery_->look_again();
+}
+
+// ---- Ending ----
+
+async::Task<> Endpoint::shut_down(std::uint64_t code, std::string reason) {
+    shut_down_ = true;
+    changed_.wake_all();
+    for (const auto& connection : std::vector(connections_)) connection->close(code, reason);
+    co_await async::with_timeout(
+        kMostFarewell,
+        async::Until(changed_, [this] { return connections_.empty(); }, [] { return async::Unit(); }));
+}
+
+}  // namespace pelisto::quic

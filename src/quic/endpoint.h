@@ -1,0 +1,83 @@
+#pragma once
+
+#include "quic/connection.h"
+#include "quic/discovery.h"
+#include "quic/neighbourhood.h"
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace pelisto::quic {
+
+// A device's one place on the encrypted network. Peers are known by their keys, which both ends of each
+// connection prove; where they are matters only for finding them.
+//
+//     Endpoint endpoint(seed, *open_network(), "pelisto/1");
+//     const auto connection = co_await endpoint.dial(key, known_addresses);
+//
+// One task of its own serves all connections. It needs the loop, and ends with the endpoint.
+class Endpoint {
+public:
+    // Both ends of a connection must name the same protocol.
+    Endpoint(const Ed25519Seed& seed, Network network, std::string protocol);
+    Endpoint(const Endpoint&) = delete;
+    Endpoint& operator=(const Endpoint&) = delete;
+    ~Endpoint();  // closes what is still open, with code 0
+
+    const Key& key() const { return switchboard_->identity.key(); }
+    std::vector<Address> addresses() const { return port_->addresses(); }
+
+    // Tries all known addresses side by side, and those at which the device is found on the local network
+    // meanwhile. The first one where it proves its key wins. Fails when all have failed and a good
+    // second has passed in which nobody answered; a silent address takes ten.
+    async::Task<Result<std::shared_ptr<Connection>, End>> dial(Key key, std::vector<Address> known);
+
+    // The next peer that has dialled and proved its key, whoever it is: it may do little until it is
+    // admitted. None when the endpoint is shut down.
+    auto accept() {
+        return async::Until(
+            changed_, [this] { return !arrived_.empty() || shut_down_; }, [this] { return take_arrived(); });
+    }
+
+    // The machine's network has changed. Connections find their way by themselves.
+    void look_again();
+
+    // Ends all connections and waits until late packets have had their answer, a second at most.
+    async::Task<> shut_down(std::uint64_t code, std::string reason);
+
+    std::size_t connections() const { return connections_.size(); }
+
+private:
+    async::Task<> run();
+    bool receive();  // whether there may be more
+    void serve(Connection& connection);
+    void drop_ended();
+    void take(const Burst& datagram);
+    void refused(const Address& address);
+    void begin(const Burst& datagram);
+    struct Handshakes {
+        std::size_t all = 0;
+        std::size_t of_one_address = 0;
+    };
+    Handshakes unfinished_handshakes(const Address& address) const;
+    void ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& header);
+    void take_unknown(const Burst& datagram, ByteView id);
+    std::shared_ptr<Connection> take_arrived();
+    class Attempt;
+    static async::Task<Attempt> finish_handshake(Attempt attempt);
+
+    const std::shared_ptr<Port> port_;
+    const std::shared_ptr<Switchboard> switchboard_;
+    std::vector<std::shared_ptr<Connection>> connections_;
+    std::deque<std::shared_ptr<Connection>> arrived_;
+    bool shut_down_ = false;
+    async::WaitList changed_;
+    std::unique_ptr<Discovery> discovery_;
+    async::Running<void> run_;
+};
+
+}  // namespace pelisto::quic

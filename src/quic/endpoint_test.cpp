@@ -1,0 +1,393 @@
+#include "quic/endpoint.h"
+
+#include "async/testing.h"
+#include "quic/testing.h"
+
+#include <gtest/gtest.h>
+
+namespace pelisto::quic {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Loop;
+using async::Task;
+using testing::MemoryNetwork;
+using testing::seed;
+
+constexpr const char* kProtocol = "test/1";
+
+void run(Task<> task) {
+    Loop loop(Loop::Time::Virtual);
+    loop.run(std::move(task));
+}
+
+struct Link {
+    std::shared_ptr<Connection> dialled;
+    std::shared_ptr<Connection> accepted;
+};
+
+Task<Link> link(Endpoint& from, Endpoint& to, Address address) {
+    auto [dialled, accepted] = co_await async::join(from.dial(to.key(), {address}), to.accept());
+    EXPECT_TRUE(dialled) << dialled.error().text();
+    accepted->admit();
+    co_return Link{*dialled, std::move(accepted)};
+}
+
+// Two devices with a link between them.
+struct Pair {
+    explicit Pair(const MemoryNetwork::Line& line = {.delay = 5ms}) : network(line) {}
+    Task<Link> link() { return quic::link(one, other, MemoryNetwork::address(2)); }
+
+    MemoryNetwork network;
+    Endpoint one{seed(1), network.join(1), kProtocol};
+    Endpoint other{seed(2), network.join(2), kProtocol};
+};
+
+Bytes pattern(std::size_t size) {
+    Bytes bytes(size);
+    for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<std::uint8_t>(i * 31 + i / 256);
+    return bytes;
+}
+
+Task<Bytes> read_to_end(Stream stream) {
+    Bytes all;
+    Bytes piece(10'000);
+    for (;;) {
+        const auto size = co_await stream.read_some(piece);
+        EXPECT_TRUE(size) << size.error().text();
+        if (!size || *size == 0) co_return all;
+        all.insert(all.end(), piece.begin(), piece.begin() + static_cast<std::ptrdiff_t>(*size));
+    }
+}
+
+Task<> send_all(Stream stream, Bytes bytes) {
+    const auto written = co_await write_all(stream, std::move(bytes));
+    EXPECT_TRUE(written);
+    stream.finish();
+    const auto delivered = co_await stream.delivered();
+    EXPECT_TRUE(delivered);
+}
+
+Task<> carry_both_ways(Link link) {
+    const Bytes sent = pattern(300'000);
+    for (const Direction direction : {Direction::Both, Direction::One}) {
+        for (const auto& [from, to] :
+             {std::pair(link.dialled, link.accepted), {link.accepted, link.dialled}}) {
+            const auto out = co_await from->open(direction);
+            async::Running<void> sending = async::start(send_all(*out, sent));
+            const auto in = co_await to->accept(direction);
+            const Bytes heard = co_await read_to_end(*in);
+            EXPECT_TRUE(heard == sent);
+            if (direction == Direction::Both) EXPECT_TRUE(Stream(*in).finish());
+            co_await sending;
+        }
+    }
+}
+
+Task<> carry(MemoryNetwork::Line line) {
+    Pair pair(line);
+    const Link link = co_await pair.link();
+    co_await carry_both_ways(link);
+
+    // More streams in a row than may be open at once.
+    for (int i = 0; i < 250; ++i) {
+        auto out = co_await link.dialled->open(Direction::One);
+        if (!out) break;
+        out->finish();
+        const auto in = co_await link.accepted->accept(Direction::One);
+        const Bytes nothing = co_await read_to_end(*in);
+        EXPECT_TRUE(nothing.empty());
+    }
+    EXPECT_TRUE(link.dialled->is_open());
+
+    link.dialled->close(7, "enough");
+    const End end = co_await link.accepted->ended();
+    EXPECT_EQ(end.by, End::By::Peer);
+    EXPECT_EQ(end.code, 7);
+    EXPECT_EQ(end.reason, "enough");
+    co_await pair.one.shut_down(0, "");
+    co_await pair.other.shut_down(0, "");
+    EXPECT_EQ(pair.one.connections() + pair.other.connections(), 0);
+}
+
+TEST(Endpoint, CarriesStreamsBothWays) {
+    run(carry({}));
+    run(carry({.delay = 25ms}));
+    run(carry({.delay = 5ms, .drop_every = 50}));
+}
+
+Task<> over_sockets() {
+    for (const char* address : {"127.0.0.1:0", "[::1]:0"}) {
+        const auto one = open_port(*Address::parse("0.0.0.0:0"));
+        const auto other = open_port(*Address::parse(address));
+        if (!other) continue;  // a machine without IPv6
+        Endpoint from(seed(1), {*one, nullptr}, kProtocol);
+        Endpoint to(seed(2), {*other, nullptr}, kProtocol);
+        const Link link = co_await quic::link(from, to, to.addresses().front());
+        EXPECT_TRUE(link.accepted->address().is_loopback());
+        co_await carry_both_ways(link);
+
+        // Nobody listens there: that is known at once.
+        const async::Instant start = async::MonoClock::now();
+        const auto refused = co_await from.dial(to.key(), {to.addresses().front().with_port(9)});
+        EXPECT_EQ(refused.error().by, End::By::Refused);
+        EXPECT_LT(async::MonoClock::now() - start, 1s);
+    }
+}
+
+TEST(Endpoint, CarriesStreamsOverSockets) {
+    Loop loop;
+    loop.run(over_sockets());
+}
+
+Task<> end_streams_early() {
+    Pair pair;
+    const Link link = co_await pair.link();
+    Bytes ten(10);
+
+    auto out = co_await link.dialled->open(Direction::One);
+    co_await write_all(*out, ten);
+    auto in = co_await link.accepted->accept(Direction::One);
+    co_await read_all(*in, ten);
+    out->reset(77);
+    const auto reset = co_await in->read_some(ten);
+    EXPECT_EQ(reset.error(), (StreamEnd{StreamEnd::By::Reset, 77}));
+
+    // A writer that waits for room learns that nobody reads any more.
+    out = co_await link.dialled->open(Direction::One);
+    auto blocked = async::start(write_all(*out, Bytes(8 << 20)));
+    in = co_await link.accepted->accept(Direction::One);
+    co_await async::sleep(1s);
+    EXPECT_TRUE(blocked.is_running());
+    in->stop(79);
+    const auto stopped = co_await blocked;
+    EXPECT_EQ(stopped.error().by, StreamEnd::By::Stopped);
+
+    // And one whose connection ends.
+    out = co_await link.dialled->open(Direction::One);
+    blocked = async::start(write_all(*out, Bytes(8 << 20)));
+    co_await async::sleep(1s);
+    link.accepted->close(1, "");
+    const auto closed = co_await blocked;
+    EXPECT_EQ(closed.error(), (StreamEnd{StreamEnd::By::Connection, 1}));
+}
+
+TEST(Endpoint, TellsWhyAStreamEnds) {
+    run(end_streams_early());
+}
+
+Task<> leave_streams_unread() {
+    Pair pair;
+    const Link link = co_await pair.link();
+    async::TaskSet<StreamResult<void>> writers;
+    for (int i = 0; i < 12; ++i) {
+        const auto out = co_await link.dialled->open(Direction::One);
+        writers.spawn(write_all(*out, Bytes(4 << 20)));
+    }
+    co_await async::sleep(2s);
+    auto control = co_await link.dialled->open(Direction::Both);
+    control->set_priority(2);
+    const async::Instant start = async::MonoClock::now();
+    co_await write_all(*control, Bytes(10));
+    co_await link.accepted->accept(Direction::Both);
+    EXPECT_LE(async::MonoClock::now() - start, 10ms);
+    EXPECT_EQ(writers.size(), 12);
+}
+
+TEST(Endpoint, UnreadStreamsHoldNobodyUp) {
+    run(leave_streams_unread());
+}
+
+Task<> refuse() {
+    MemoryNetwork network({.delay = 5ms});
+    Endpoint one(seed(1), network.join(1), kProtocol);
+    Endpoint other(seed(2), network.join(2), kProtocol);
+    Endpoint foreign(seed(3), network.join(3), "other/1");
+    Endpoint nameless(seed(4), network.join(4), "");
+    const Address address = MemoryNetwork::address(2);
+
+    const auto impostor = co_await one.dial(ed25519_public_key(seed(9)), {address});
+    EXPECT_EQ(impostor.error().by, End::By::Fault);
+    for (Endpoint* stranger : {&foreign, &nameless}) {
+        const auto refused = co_await stranger->dial(other.key(), {address});
+        if (refused) {
+            const End end = co_await (*refused)->ended();  // a refusal may come after the dialler's last step
+            EXPECT_EQ(end.by, End::By::Peer);
+        }
+    }
+    const auto accepted = co_await async::with_timeout(1s, other.accept());
+    EXPECT_FALSE(accepted);
+
+    const async::Instant start = async::MonoClock::now();
+    const auto silent = co_await one.dial(other.key(), {MemoryNetwork::address(77)});
+    EXPECT_TRUE(silent) << "found on the network although the known address is dead";
+    EXPECT_LT(async::MonoClock::now() - start, 1s);
+    const auto nobody = co_await one.dial(ed25519_public_key(seed(9)), {});
+    EXPECT_EQ(nobody.error().by, End::By::Silence);
+}
+
+TEST(Endpoint, MeetsOnlyTheKeyAndTheProtocolThatWereDialled) {
+    run(refuse());
+}
+
+// A stranger may open one stream and send little, until he is welcome.
+Task<> hold_strangers() {
+    Pair pair;
+    const auto [dialled, accepted] = co_await async::join(
+        pair.one.dial(pair.other.key(), {MemoryNetwork::address(2)}), pair.other.accept());
+    const auto out = co_await (*dialled)->open(Direction::Both);
+    auto writing = async::start(write_all(*out, Bytes(2 << 20)));
+    const auto second = co_await async::with_timeout(10s, (*dialled)->open(Direction::Both));
+    EXPECT_FALSE(second);
+    const auto in = co_await accepted->accept(Direction::Both);
+    Bytes all(2 << 20);
+    auto reading = async::start(read_all(*in, all));
+    const auto early = co_await async::with_timeout(10s, reading);
+    EXPECT_FALSE(early);
+    accepted->admit();
+    const auto size = co_await reading;
+    EXPECT_EQ(*size, all.size());
+    const auto third = co_await (*dialled)->open(Direction::One);
+    EXPECT_TRUE(third);
+}
+
+TEST(Endpoint, StrangersHaveLittleRoom) {
+    run(hold_strangers());
+}
+
+// Many begin a handshake and vanish; somebody else still gets in.
+Task<> flood() {
+    MemoryNetwork network({.delay = 5ms});
+    Endpoint target(seed(2), network.join(2), kProtocol);
+    Endpoint friendly(seed(3), network.join(3), kProtocol);
+    std::vector<std::unique_ptr<Endpoint>> strangers;
+    async::TaskSet<Result<std::shared_ptr<Connection>, End>> dials;
+    for (int i = 100; i < 400; ++i) {
+        strangers.push_back(std::make_unique<Endpoint>(seed(i), network.join(i), kProtocol));
+        dials.spawn(strangers.back()->dial(target.key(), {MemoryNetwork::address(2)}));
+    }
+    co_await async::sleep(1ms);
+    for (int i = 100; i < 400; ++i) network.unplug(i);
+    co_await async::sleep(100ms);
+    EXPECT_LE(target.connections(), 16);
+    const async::Instant start = async::MonoClock::now();
+    const auto in = co_await friendly.dial(target.key(), {MemoryNetwork::address(2)});
+    EXPECT_TRUE(in);
+    EXPECT_LE(async::MonoClock::now() - start, 50ms);
+}
+
+TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
+    run(flood());
+}
+
+// ---- Peers that vanish, come back and move ----
+
+Task<> vanish() {
+    Pair pair;
+    const Link link = co_await pair.link();
+    co_await async::sleep(50s);
+    const bool alive = co_await link.dialled->answers(500ms);
+    EXPECT_TRUE(alive);
+    pair.network.unplug(2);
+    const async::Instant start = async::MonoClock::now();
+    const bool dead = co_await link.dialled->answers(500ms);
+    EXPECT_FALSE(dead);
+    EXPECT_EQ(async::MonoClock::now() - start, 500ms);
+    const End end = co_await link.dialled->ended();
+    EXPECT_EQ(end.by, End::By::Silence);
+    EXPECT_LT(async::MonoClock::now() - start, 70s);
+}
+
+TEST(Endpoint, NoticesSilence) {
+    run(vanish());
+}
+
+Task<> restart(int crashed) {
+    MemoryNetwork network({.delay = 5ms});
+    std::array<std::unique_ptr<Endpoint>, 3> endpoints;
+    for (const int i : {1, 2})
+        endpoints[static_cast<std::size_t>(i)] =
+            std::make_unique<Endpoint>(seed(i), network.join(i), kProtocol);
+    auto& gone = endpoints[static_cast<std::size_t>(crashed)];
+    const Link old = co_await link(*endpoints[1], *endpoints[2], MemoryNetwork::address(2));
+    network.unplug(crashed);
+    gone.reset();
+    gone = std::make_unique<Endpoint>(seed(crashed), network.join(crashed), kProtocol);
+
+    const auto& left = crashed == 1 ? old.accepted : old.dialled;
+    const bool alive = co_await left->answers(500ms);
+    EXPECT_FALSE(alive);
+    // Only the end that accepted can say so after a restart: the other one gives no token with its first id.
+    EXPECT_EQ(left->is_open(), crashed == 1);
+    if (left->end()) EXPECT_EQ(left->end()->by, End::By::Restart);
+    const Link next = co_await link(*endpoints[1], *endpoints[2], MemoryNetwork::address(2));
+    EXPECT_TRUE(next.accepted->is_open());
+}
+
+TEST(Endpoint, KnowsAPeerThatHasStartedAgain) {
+    run(restart(1));
+    run(restart(2));
+}
+
+Task<> move() {
+    Pair pair({.delay = 5ms, .bytes_a_second = 10'000'000});
+    const Link link = co_await pair.link();
+    const Bytes sent = pattern(10'000'000);
+    const auto out = co_await link.dialled->open(Direction::One);
+    auto sending = async::start(send_all(*out, sent));
+    const auto in = co_await link.accepted->accept(Direction::One);
+    auto reading = async::start(read_to_end(*in));
+    co_await async::sleep(300ms);
+    pair.network.move(1, 3);
+    const Bytes heard = co_await reading;
+    EXPECT_TRUE(heard == sent);
+    co_await sending;
+    EXPECT_EQ(link.accepted->address(), MemoryNetwork::address(3));
+    EXPECT_LT(async::MonoClock::now().time_since_epoch(), 5s);
+}
+
+TEST(Endpoint, ADiallerThatMovesKeepsItsLink) {
+    run(move());
+}
+
+// Where the line tells early that it is full, nothing needs to be lost.
+Task<> heed_marks() {
+    Pair pair({.delay = 5ms, .bytes_a_second = 6'000'000, .marks_early = true});
+    const Link link = co_await pair.link();
+    const auto out = co_await link.dialled->open(Direction::One);
+    auto sending = async::start(send_all(*out, Bytes(20'000'000)));
+    const auto in = co_await link.accepted->accept(Direction::One);
+    co_await read_to_end(*in);
+    co_await sending;
+    EXPECT_GT(pair.network.marked(), 0);
+    EXPECT_EQ(pair.network.lost(), 0);
+}
+
+TEST(Endpoint, SlowsDownBeforeAnythingIsLost) {
+    run(heed_marks());
+}
+
+Task<> whole_life() {
+    Pair pair({.delay = 1ms});
+    const Link link = co_await pair.link();
+    auto out = co_await link.dialled->open(Direction::Both);
+    co_await write_all(*out, Bytes(200'000));
+    auto in = co_await link.accepted->accept(Direction::Both);
+    Bytes heard(200'000);
+    co_await read_all(*in, heard);
+    out->finish();
+    co_await out->delivered();
+    in->reset(1);
+    link.dialled->close(0, "");
+    co_await link.accepted->ended();
+    co_await pair.one.shut_down(0, "");
+    const auto none = co_await pair.one.accept();
+    EXPECT_EQ(none, nullptr);
+}
+
+TEST(Endpoint, CanBeDroppedAtAnyMoment) {
+    EXPECT_GT(async::testing::abandon_everywhere(whole_life, [] {}), 20);
+}
+
+}  // namespace
+}  // namespace pelisto::quic

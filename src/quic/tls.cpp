@@ -1,0 +1,70 @@
+#include "quic/tls.h"
+
+#include "base/bytes.h"
+
+#include <ngtcp2/ngtcp2_crypto_gnutls.h>
+
+namespace pelisto::quic {
+namespace {
+
+// AES comes first: the library's ChaCha20 is several times slower.
+constexpr const char* kPriorities =
+    "NORMAL:-VERS-ALL:+VERS-TLS1.3:-CIPHER-ALL:+AES-128-GCM:+CHACHA20-POLY1305"
+    ":-GROUP-ALL:+GROUP-X25519:+GROUP-SECP256R1:-SIGN-ALL:+SIGN-EDDSA-ED25519"
+    ":-CTYPE-ALL:+CTYPE-CLI-RAWPK:+CTYPE-SRV-RAWPK:%DISABLE_TLS13_COMPAT_MODE";
+
+std::optional<Key> shown_key(gnutls_session_t session) {
+    unsigned count = 0;
+    const gnutls_datum_t* shown = gnutls_certificate_get_peers(session, &count);
+    if (!shown || count != 1) return std::nullopt;
+    if (gnutls_certificate_type_get2(session, GNUTLS_CTYPE_PEERS) != GNUTLS_CRT_RAWPK) return std::nullopt;
+    return read_raw_key({shown->data, shown->size});
+}
+
+}  // namespace
+
+Tls::Tls(const Identity& identity, const std::string& protocol, std::optional<Key> expected)
+    : protocol_(protocol),
+      expected_(expected),
+      reference_{[](ngtcp2_crypto_conn_ref* reference) {
+                     return static_cast<Tls*>(reference->user_data)->connection_;
+                 },
+                 this} {
+    const bool accepts = !expected_;
+    const unsigned role = accepts ? GNUTLS_SERVER | GNUTLS_NO_AUTO_SEND_TICKET : GNUTLS_CLIENT;
+    check_tls(
+        gnutls_init(&session_, role | GNUTLS_ENABLE_RAWPK | GNUTLS_NO_TICKETS | GNUTLS_NO_END_OF_EARLY_DATA));
+    check_tls(gnutls_priority_set_direct(session_, kPriorities, nullptr));
+    check_tls(accepts ? ngtcp2_crypto_gnutls_configure_server_session(session_)
+                      : ngtcp2_crypto_gnutls_configure_client_session(session_));
+    gnutls_session_set_ptr(session_, &reference_);
+    check_tls(gnutls_credentials_set(session_, GNUTLS_CRD_CERTIFICATE, identity.credentials()));
+    gnutls_session_set_verify_function(session_, verify);
+    if (accepts) gnutls_certificate_server_set_request(session_, GNUTLS_CERT_REQUIRE);
+    if (protocol_.empty()) return;
+    const gnutls_datum_t name{reinterpret_cast<unsigned char*>(const_cast<char*>(protocol_.data())),
+                              static_cast<unsigned>(protocol_.size())};
+    check_tls(gnutls_alpn_set_protocols(session_, &name, 1, GNUTLS_ALPN_MANDATORY));
+}
+
+void Tls::attach(ngtcp2_conn* connection) {
+    connection_ = connection;
+    ngtcp2_conn_set_tls_native_handle(connection, session_);
+}
+
+// Runs once the other end has proved the key that it shows.
+int Tls::verify(gnutls_session_t session) {
+    const auto* reference = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
+    Tls& self = *static_cast<Tls*>(reference->user_data);
+    // The library lets an end pass that names no protocol at all.
+    gnutls_datum_t name{};
+    if (gnutls_alpn_get_selected_protocol(session, &name) != 0 ||
+        text_of({name.data, name.size}) != self.protocol_)
+        return GNUTLS_E_NO_APPLICATION_PROTOCOL;
+    const std::optional<Key> key = shown_key(session);
+    if (!key || (self.expected_ && *key != *self.expected_)) return GNUTLS_E_CERTIFICATE_ERROR;
+    self.peer_ = *key;
+    return 0;
+}
+
+}  // namespace pelisto::quic
