@@ -100,7 +100,10 @@ ipc::DesktopSnapshot fleet(Timestamp now, int devices, int accessories) {
     for (int i = 0; i < accessories; ++i) {
         const bool known = i < std::ssize(known_accessories);
         Accessory accessory = known_accessories[static_cast<std::size_t>(known ? i : 1)];
-        if (!known) accessory.name = "Fare " + std::to_string(i);
+        if (!known) {
+            accessory.name = "Fare " + std::to_string(i);
+            accessory.reporter = i % devices;
+        }
         fleet.batteries.push_back({model::accessory_id(i),
                                    {.reporter = model::device_id(accessory.reporter),
                                     .kind = model::SourceKind::Accessory,
