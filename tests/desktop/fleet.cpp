@@ -50,6 +50,11 @@ std::vector<Device> household() {
          40s,
          {{.level_percent = 87, .charge_state = ChargeState::Charging, .charge_rate_milliwatts = 18'400}}},
         {"Tablet", Tablet, Android, 9h, {{.level_percent = 41, .charge_state = ChargeState::Discharging}}},
+        {"Oturma odasındaki eski bilgisayar, televizyonun arkasında",
+         Laptop,
+         Linux,
+         3h,
+         {{.level_percent = 3, .charge_state = ChargeState::NotCharging}}},
         {"Saat", Watch, WearOs, 5min, {{.level_percent = 18, .charge_state = ChargeState::Discharging}}},
     };
 }
