@@ -82,7 +82,7 @@ public:
     }
 
     engine::AccountContext account(int device) const {
-        engine::AccountContext account = account_.context();
+        engine::AccountContext account = account_.context;
         account.local = account_.devices.get()[static_cast<std::size_t>(device - 1)];
         return account;
     }
@@ -103,7 +103,8 @@ private:
     }
 
     link::testing::LinkedDevices linked_;
-    engine::testing::TestAccount account_;
+    cloud::testing::TestFleet fleet_;
+    engine::testing::TestAccount account_{fleet_};
     std::map<model::DeviceId, std::weak_ptr<link::QuicLinkSession>> online_;
     async::TaskSet<link::LinkResult<Link>> woken_;
 };
@@ -316,7 +317,7 @@ TEST(CommunicationEngine, RingsOnTheDeviceThatWasTouchedLast) {
 // ---- Text messages ----
 
 Task<> write() {
-    Devices devices({kPhone, kDesktop});
+    Devices devices({kPhone, kDesktop, kDesktop});
     const auto phone = std::make_shared<PlayedPhone>();
     phone->takes = 10s;
     const Device one = co_await devices.start(1, PlayedPhone::ports(phone));
@@ -329,6 +330,12 @@ Task<> write() {
         return desktop.engine.requests().expect(link, "7", ReplyKind::SendResult, 0);
     };
 
+    // The third device is away, and however much there is to tell it keeps nobody else waiting.
+    co_await async::sleep(10s);
+    for (int i = 0; i < 300; ++i) {
+        phone->notify(notification(std::to_string(i), "Ada"));
+        co_await async::sleep(10ms);
+    }
     const Link first = co_await desktop.link_to(1);
     co_await async::sleep(1s);
     auto lost = ask(first);

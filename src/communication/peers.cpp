@@ -92,19 +92,34 @@ void Peers::broadcast(const proto::Body& message, Capabilities any, std::optiona
     }
 }
 
-Jobs::Job Peers::connect(DeviceId peer, Duration within) {
-    const auto link = co_await reach_.request(peer, within);
-    if (!link) co_return std::unexpected(link.error());
-    co_return EngineResult<void>();
+// However many things wait for a device, one job has it come.
+void Peers::reach(const DeviceId& peer, Duration within) {
+    const async::Instant until = async::later(async::MonoClock::now(), within);
+    const auto [awaited, is_first] = awaited_.emplace(peer, until);
+    if (!is_first) {
+        awaited->second = std::max(awaited->second, until);
+        return;
+    }
+    const auto started = jobs_.start(connect(peer));
+    if (started) return;
+    awaited_.erase(awaited);
+    record_failure(started.error());
 }
 
-void Peers::reach(const DeviceId& peer, Duration within) {
-    const auto started = jobs_.start(connect(peer, within));
-    if (!started) record_failure(started.error());
+Jobs::Job Peers::connect(DeviceId peer) {
+    for (;;) {
+        const async::Instant until = awaited_.at(peer);
+        const auto link = co_await reach_.request(peer, until - async::MonoClock::now());
+        const bool has_more_time = async::MonoClock::now() >= until && awaited_.at(peer) > until;
+        if (!link && has_more_time) continue;
+        awaited_.erase(peer);
+        if (!link) co_return std::unexpected(link.error());
+        co_return EngineResult<void>();
+    }
 }
 
 void Peers::record_failure(EngineError error) {
-    log::debug("pelisto::communication", "Communication operation failed",
+    log::debug("pelisto_engine::communication::runtime", "Communication operation failed",
                {{"permanent", error.is_permanent()}});
     failure_.set(std::move(error));
 }

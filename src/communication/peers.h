@@ -59,12 +59,13 @@ public:
 
 private:
     static Jobs::Job deliver(Link link, proto::Body message);
-    Jobs::Job connect(model::DeviceId peer, Duration within);
+    Jobs::Job connect(model::DeviceId peer);
 
     const engine::AccountContext account_;
     async::Watch<std::optional<engine::EngineError>>& failure_;
     Jobs& jobs_;
     std::map<model::DeviceId, Link> greeted_;
+    std::map<model::DeviceId, async::Instant> awaited_;  // who is to come, and until when
     link::LinkReach reach_;
 };
 

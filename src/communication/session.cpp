@@ -19,7 +19,7 @@ using link::LinkFeature;
 
 namespace {
 
-constexpr const char* kTarget = "pelisto::communication";
+constexpr const char* kTarget = "pelisto_engine::communication::runtime";
 constexpr Duration kTick = std::chrono::seconds(1);  // for what changes with time alone
 
 // What a port has to offer, if there is one.

@@ -27,7 +27,7 @@ std::optional<std::string> unless_empty(const std::string& text) {
 Task<SmsSimInventory> known_cards(SmsSource& sms) {
     auto cards = co_await sms.inventory();
     if (cards && cards->valid()) co_return *std::move(cards);
-    log::warn("pelisto::communication", "SMS SIM inventory unavailable");
+    log::warn("pelisto_engine::communication::protocol", "SMS SIM inventory unavailable");
     co_return SmsSimInventory();
 }
 
