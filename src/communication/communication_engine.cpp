@@ -17,6 +17,8 @@ using link::LinkFeature;
 using model::DeviceRecord;
 
 struct CommunicationEngine::State {
+    static async::Task<EngineResult<void>> run(std::shared_ptr<State> self, AccountContext account);
+
     CommunicationPorts ports;
     Shared shared;
     bool is_running = false;
@@ -64,48 +66,46 @@ private:
     bool& is_running_;
 };
 
-template <class State>
-async::Task<EngineResult<void>> run_account(std::shared_ptr<State> state, AccountContext account) {
-    const CommunicationPorts& ports = state->ports;
+}  // namespace
+
+async::Task<EngineResult<void>> CommunicationEngine::State::run(std::shared_ptr<State> self,
+                                                                AccountContext account) {
+    const CommunicationPorts& ports = self->ports;
     const auto valid = validate(ports, account.local);
     if (!valid) co_return valid;
     if (!account.link) {
         co_return std::unexpected(EngineError::LocalSetup("communication requires links to other devices"));
     }
     auto phone = account.link->claim_feature(LinkFeature::Phone, false);
-    if (!phone) co_return failure(phone);
+    if (!phone) co_return std::unexpected(phone.error());
     std::optional<link::FeatureSubscription> everyday;
     if (ports.telephony_control && account.local.has("telephony.control")) {
         auto claimed = account.link->claim_feature(LinkFeature::Everyday, false);
-        if (!claimed) co_return failure(claimed);
+        if (!claimed) co_return std::unexpected(claimed.error());
         everyday = *std::move(claimed);
     }
-    if (state->is_running)
-        co_return std::unexpected(EngineError::LocalSetup("communication already running"));
+    if (self->is_running) co_return std::unexpected(EngineError::LocalSetup("communication already running"));
 
-    state->shared.failure.set(std::nullopt);
-    const Reset reset(state->shared, state->is_running);
-    Session session(ports, state->shared, account);
+    self->shared.failure.set(std::nullopt);
+    const Reset reset(self->shared, self->is_running);
+    Session session(ports, self->shared, account);
     auto ended = co_await session.run(*std::move(phone), std::move(everyday));
     co_return std::unexpected(std::move(ended));
 }
-
-}  // namespace
 
 CommunicationEngine::CommunicationEngine(CommunicationPorts ports)
     : state_(std::make_shared<State>(std::move(ports))) {}
 
 engine::AccountFeature CommunicationEngine::feature() const {
-    return {
-        .name = "communication",
-        .run = [state = state_](AccountContext account) { return run_account(state, std::move(account)); },
-        .battery_alert_winner = [state = state_](const std::vector<DeviceRecord>& devices,
-                                                 Timestamp now) -> engine::AlertWinner {
-            const model::LiveAlertElection election(state->shared.view.get().presence);
-            const auto winner = election.winner(devices, now, "battery.alerts");
-            if (!winner) return engine::Nobody();
-            return *winner;
-        }};
+    return {.name = "communication",
+            .run = [state = state_](AccountContext account) { return State::run(state, std::move(account)); },
+            .battery_alert_winner = [state = state_](const std::vector<DeviceRecord>& devices,
+                                                     Timestamp now) -> engine::AlertWinner {
+                const model::LiveAlertElection election(state->shared.view.get().presence);
+                const auto winner = election.winner(devices, now, "battery.alerts");
+                if (!winner) return engine::Nobody();
+                return *winner;
+            }};
 }
 
 async::WatchReader<CommunicationView> CommunicationEngine::view() const {

@@ -1,5 +1,6 @@
 #include "communication/communication_engine.h"
 
+#include "async/testing.h"
 #include "base/digest.h"
 #include "communication/testing.h"
 #include "communication/waiting_requests.h"
@@ -560,6 +561,40 @@ Task<> refuse_to_start() {
 
 TEST(CommunicationEngine, RefusesToClaimWhatItCannotDo) {
     run(refuse_to_start());
+}
+
+Task<> live(CommunicationEngine engine, std::shared_ptr<PlayedPhone> phone,
+            std::shared_ptr<link::testing::PlayedLinks> links) {
+    Devices devices({kPhone, kDesktop});
+    engine::AccountContext account = devices.account(1);
+    account.link = links;
+    phone->takes = 1s;
+    const auto running = async::start(engine.feature().run(std::move(account)));
+    co_await async::sleep(2s);
+    const auto desktop = links->come(model::device_id(2));
+    phone->own_calls.set({call("1", v1::CallState::Ringing)});
+    phone->notify(notification("1", "Ada"));
+    co_await async::sleep(1s);
+    EXPECT_EQ(desktop->leases(), 1);
+    v1::NotificationDismissRequest dismiss;
+    dismiss.set_key(notification_key(NotificationSalt{1}, "1"));
+    desktop->router.message({.body = dismiss});
+    co_await async::sleep(2s);
+    EXPECT_EQ(desktop->sent.back().as<v1::NotificationRemoved>()->key(), dismiss.key());
+}
+
+TEST(CommunicationEngine, LeavesNothingBehindWhereverItIsDropped) {
+    const auto phone = std::make_shared<PlayedPhone>();
+    const auto links = std::make_shared<link::testing::PlayedLinks>();
+    const CommunicationEngine engine(PlayedPhone::ports(phone));
+    const int turns =
+        async::testing::abandon_everywhere([&] { return live(engine, phone, links); },
+                                           [&] {
+                                               EXPECT_EQ(engine.view().get(), CommunicationView());
+                                               for (const auto& [peer, link] : links->links)
+                                                   EXPECT_EQ(link->leases(), 0);
+                                           });
+    EXPECT_GT(turns, 10);
 }
 
 // The same over real sockets, in real time.
