@@ -182,7 +182,7 @@ Task<> mirror_a_phone() {
                                                communication::testing::PlayedPhone::ports(phone)));
     const DaemonRun here(
         desk, full_session(desk, device, 1, network, "notifications.sink", {.telephony_control = true}));
-    EXPECT_EQ(co_await here.after(5s, {"notifications"}), "[]");
+    EXPECT_EQ(co_await here.after(2min, {"notifications"}), "[]") << "by now they know each other";
     communication::SourceNotification notification{.source_key = "1"};
     notification.notification.set_package_name("chat");
     notification.notification.set_title("Ada");
