@@ -57,10 +57,10 @@ struct Computer {
     std::optional<testing::Program> daemon;
 };
 
-// A real server for one key, on this machine alone.
+// A real server for one key, on this machine alone. At its own address the port is free.
 class ShellServer {
 public:
-    ShellServer() {
+    explicit ShellServer(std::string_view own_address) : address(std::string(own_address) + ":2222") {
         for (const char* key : {"host", "person"}) {
             run("ssh-keygen -q -t ed25519 -N '' -f '" + (folder_ / key).string() + "'");
         }
@@ -71,8 +71,9 @@ public:
                                 "ListenAddress " + address + "\nHostKey " + (folder_ / "host").string() +
                                     "\nAuthorizedKeysFile " + (folder_ / "allowed").string() +
                                     "\nPidFile none\nStrictModes no\nSubsystem sftp internal-sftp\n"));
-        process_.emplace(
-            platform::Child::start("/usr/sbin/sshd", {"-D", "-e", "-f", folder_ / "configuration"}).value());
+        process_.emplace(platform::Child::start(
+                             "/usr/sbin/sshd", {"-D", "-E", folder_ / "log", "-f", folder_ / "configuration"})
+                             .value());
     }
 
     // For ssh and scp.
@@ -82,7 +83,7 @@ public:
                (folder_ / "person").string() + "' -o ProxyCommand=\"'$pelisto' ssh-proxy %h\" ";
     }
 
-    const std::string address = "127.0.0.3:2222";
+    const std::string address;
 
 private:
     static void run(const std::string& command) { EXPECT_EQ(std::system(command.c_str()), 0) << command; }
@@ -119,7 +120,7 @@ struct Desks {
     platform::testing::TestKeyring keyring;
     small_cloud::SmallCloud cloud;
     small_cloud::HttpServer server{cloud};
-    ShellServer shells;
+    ShellServer shells{server.host().substr(0, server.host().find(':'))};
     Computer desk{"Masa", server.host()};
     Computer laptop{"Dizustu", server.host()};
     std::string host;  // the desk, as the laptop knows it
@@ -140,6 +141,24 @@ Task<> work_on_the_other_computer() {
     co_await desks.laptop.desk.shell("head -c 100000000 /dev/urandom >" + original);
     EXPECT_EQ(co_await desks.reach("scp", original + ' ' + host + ':' + copy, true), "= 0");
     EXPECT_EQ(co_await desks.laptop.desk.shell("cmp " + original + ' ' + copy), "= 0");
+
+    // What is under way ends when the person says so, or when the other computer goes.
+    for (const bool by_the_person : {true, false}) {
+        auto work = async::start(desks.reach("ssh", host + " 'echo begun; sleep 1000'", true));
+        const auto shown =
+            co_await desks.desk.see([](const DesktopSnapshot& now) { return !now.privacy.empty(); });
+        EXPECT_EQ(shown.privacy.at(0).text, "Dizustu bu bilgisayarda terminal kullanıyor");
+        if (by_the_person) {
+            const auto stopped = co_await ipc::execute(
+                desks.desk.desk.socket, ipc::desktop_command::Feature(ipc::action_scope::Privacy(),
+                                                                      shown.privacy.at(0).stop->id, {}));
+            EXPECT_TRUE(stopped && stopped->privacy.empty());
+        } else {
+            desks.laptop.desk.signal_daemon(SIGTERM);
+            co_await desks.desk.see([](const DesktopSnapshot& now) { return now.privacy.empty(); });
+        }
+        EXPECT_THAT(co_await work, ::testing::EndsWith("= 255"));
+    }
 }
 TEST(Terminals, LeadToTheShellOfTheOtherComputer) {
     async::Loop().run(work_on_the_other_computer());
