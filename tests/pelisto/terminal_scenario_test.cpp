@@ -3,6 +3,7 @@
 #include "tests/pelisto/two_computers.h"
 
 #include <csignal>
+#include <functional>
 
 #include <gmock/gmock.h>
 
@@ -42,10 +43,11 @@ Task<> work_on_the_other_computer() {
     }
 
     // What is under way ends when the person says so, or when the other computer goes.
+    const auto is_used = [](const DesktopSnapshot& now) { return !now.privacy.empty(); };
     for (const bool by_the_person : {true, false}) {
+        co_await computers.desk.see(std::not_fn(is_used));
         auto work = async::start(computers.reach(ssh + " 'echo begun; sleep 1000'", true));
-        const auto shown =
-            co_await computers.desk.see([](const DesktopSnapshot& now) { return !now.privacy.empty(); });
+        const auto shown = co_await computers.desk.see(is_used);
         EXPECT_EQ(shown.privacy.at(0).text, "Dizustu bu bilgisayarda terminal kullanıyor");
         if (by_the_person) {
             const auto stopped = co_await ipc::execute(
@@ -54,7 +56,7 @@ Task<> work_on_the_other_computer() {
             EXPECT_TRUE(stopped && stopped->privacy.empty());
         } else {
             computers.laptop.desk.signal_daemon(SIGTERM);
-            co_await computers.desk.see([](const DesktopSnapshot& now) { return now.privacy.empty(); });
+            co_await computers.desk.see(std::not_fn(is_used));
         }
         EXPECT_THAT(co_await work, ::testing::EndsWith("= 255"));
     }
