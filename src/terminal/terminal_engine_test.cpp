@@ -106,7 +106,7 @@ struct Desk {
     Server server;
     std::optional<platform::SocketAddress> ssh_server = server.address;
     std::deque<Task<ConsentAnswer>> person;  // what happens to one question after the other
-    AskConsent consent = [this](const auto&, const auto&, const auto&, const auto&) {
+    AskConsent consent = [this](const auto&, const auto&) {
         if (person.empty()) return answer_after(1s, ConsentAnswer::Allow);
         Task<ConsentAnswer> next = std::move(person.front());
         person.pop_front();
