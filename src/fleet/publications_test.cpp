@@ -2,7 +2,7 @@
 
 #include "base/testing.h"
 #include "cloud/repository_reads.h"
-#include "fleet/account_testing.h"
+#include "engine/testing.h"
 #include "model/identity.h"
 
 #include <algorithm>
@@ -29,7 +29,7 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::Pair;
 using ::testing::SizeIs;
-using testing::TestAccount;
+using engine::testing::TestAccount;
 
 const SourceId kOwn = SourceId::for_device(device_id(1));
 const std::string kCommit = "POST documents:commit";
