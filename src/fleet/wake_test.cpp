@@ -13,10 +13,10 @@ namespace {
 using namespace std::chrono_literals;
 using async::Task;
 using cloud::testing::TestFleet;
+using engine::testing::TestAccount;
 using link::LinkError;
 using model::device_id;
 using ::testing::IsEmpty;
-using engine::testing::TestAccount;
 
 Task<> wake_a_phone(TestFleet& fleet) {
     const TestAccount account(fleet);
