@@ -55,7 +55,7 @@ std::string menu_entry(const std::filesystem::path& application, const std::file
     return "[Desktop Entry]\n"
            "Type=Application\n"
            "Name=Pelisto\n"
-           "Comment=Cihazların ve pilleri bir arada\n"
+           "Comment=Cihazlarınız ve pilleri bir arada\n"
            "Icon=" +
            escaped(icon.native()) +
            "\n"

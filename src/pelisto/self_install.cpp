@@ -84,6 +84,7 @@ bool is_same(const fs::path& one, const fs::path& other) {
 
 // Those that are left.
 std::vector<fs::path> remove_files(const fs::path& installation) {
+    remove_leftovers(installation, async::utc_now());
     const auto own = platform::program_file();
     std::vector<std::string_view> names;
     for (const auto& [name, kind] : kPackage) names.push_back(name);
@@ -136,11 +137,8 @@ async::Task<Done> self_uninstall() {
     co_await stop_running();
     if (!installation) co_return failure(installation);
     const auto left = remove_files(*installation);
-    if (left.empty()) {
-        remove_leftovers(*installation, async::utc_now());
-        std::error_code other_files;
-        fs::remove(*installation, other_files);
-    }
+    std::error_code not_empty;  // what is not ours stays
+    if (left.empty()) fs::remove(*installation, not_empty);
 
     std::string outcome = "Otomatik başlatma kaldırıldı.\n";
     for (const auto& file : left) outcome += "Elle silinmesi gereken dosya: " + file.string() + '\n';
