@@ -42,7 +42,8 @@ QIcon our_icon(const style::Theme& theme) {
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    paint(painter, theme, ui::draw_hub({size / 2, size / 2}, size / 2 - 2));
+    constexpr float middle = size / 2.0F;
+    paint(painter, theme, ui::draw_hub({middle, middle}, middle - 2));
     return picture;
 }
 

@@ -89,11 +89,11 @@ async::Task<Done> relay_secure_shell(Arguments arguments, ReleaseProfile) {
 }
 
 async::Task<Done> install(Arguments, ReleaseProfile) {
-    return self_install();
+    co_return co_await self_install();
 }
 
 async::Task<Done> uninstall(Arguments, ReleaseProfile) {
-    return self_uninstall();
+    co_return co_await self_uninstall();
 }
 
 async::Task<Done> refuse_command(Arguments, ReleaseProfile) {

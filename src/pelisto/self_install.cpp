@@ -94,11 +94,9 @@ std::vector<fs::path> remove_files(const fs::path& installation) {
     for (const auto name : names) {
         const fs::path file = installation / name;
         std::error_code error;
-        if (own && is_same(file, *own)) {
-            left.push_back(file);
-        } else if (fs::remove(file, error); error) {
-            left.push_back(file);
-        }
+        const bool runs_here = own && is_same(file, *own);
+        if (!runs_here) fs::remove(file, error);
+        if (runs_here || error) left.push_back(file);
     }
     return left;
 }
