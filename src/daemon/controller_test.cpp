@@ -80,7 +80,7 @@ Task<> refuse() {
          }) {
         EXPECT_EQ(co_await desk.ask(request), answer) << request;
     }
-    desk.sources.account.set(desk.sources.test_account.context());
+    desk.sources.account.set(desk.sources.test_account.context);
     EXPECT_EQ(co_await desk.ask(kRing), "Filo henüz yüklenmedi.");
     EXPECT_EQ((co_await desk.controller->open_ssh({})).error(), "Terminal engine is unavailable");
 
@@ -127,7 +127,7 @@ TEST(Controller, PassesConsentOnOnce) {
 
 Task<> switch_modules_and_capabilities() {
     Desk desk;
-    desk.sources.test_account.local.fields.capabilities = {model::kBatteryReport};
+    desk.sources.test_account.context.local.fields.capabilities = {model::kBatteryReport};
     desk.sources.show_fleet();
     EXPECT_EQ(co_await desk.ask(kTerminalOff), "");
     EXPECT_FALSE(desk.settings->preferences().get().modules.contains(SyncFeatureModule::Terminal));

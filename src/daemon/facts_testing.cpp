@@ -4,6 +4,7 @@ namespace pelisto::daemon::testing {
 
 Facts Sources::facts(ui_core::ReleaseProfile profile) const {
     return {.profile = profile,
+            .has_terminals = profile == ui_core::ReleaseProfile::Full,
             .preferences = preferences.subscribe(),
             .alerts_shown = alerts_shown.subscribe(),
             .features = features.health(),
@@ -12,6 +13,7 @@ Facts Sources::facts(ui_core::ReleaseProfile profile) const {
             .user = user.subscribe(),
             .offline_record = offline_record.subscribe(),
             .questions = questions.subscribe(),
+            .terminals = terminals.observe(),
             .health = health.subscribe(),
             .fleet = fleet.subscribe(),
             .fleet_features = fleet_features.health(),
@@ -22,10 +24,11 @@ Facts Sources::facts(ui_core::ReleaseProfile profile) const {
 
 void Sources::show_fleet(int level) {
     const Timestamp now = *Timestamp::parse("2026-01-02T03:04:05Z");
-    test_account.local.fields.last_seen_at = now;
-    const model::DeviceRecord& local = test_account.local;
+    model::DeviceRecord& local = test_account.context.local;
+    local.fields.name = "Masa";
+    local.fields.last_seen_at = now;
     test_account.devices.set({local});
-    account.set(test_account.context());
+    account.set(test_account.context);
     const std::vector<model::BatterySource> batteries{{model::SourceId::for_device(local.id),
                                                        {.reporter = local.id,
                                                         .name = local.fields.name,

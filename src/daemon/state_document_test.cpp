@@ -116,8 +116,8 @@ TEST(StateDocument, DescribesTheSettingsOfWhoIsSignedIn) {
     sources.show_fleet();
     EXPECT_EQ(actions(), "battery-alerts:false ");
 
-    sources.test_account.devices.set({sources.test_account.local, {.id = model::device_id(2)}});
-    sources.user.set(model::SignedInUser{.user_id = sources.test_account.user});
+    sources.test_account.devices.set({sources.test_account.context.local, {.id = model::device_id(2)}});
+    sources.user.set(model::SignedInUser{.user_id = "ada"});
     sources.offline_record.set(true);
     sources.alerts_shown.set(false);
     EXPECT_EQ(actions(), "revoke-peer:00 clear-offline-account battery-alerts:true sign-out delete-account ");

@@ -42,8 +42,7 @@ QIcon our_icon(const style::Theme& theme) {
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    constexpr float middle = size / 2.0F;
-    paint(painter, theme, ui::draw_hub({middle, middle}, middle - 2));
+    paint(painter, theme, ui::draw_hub({size / 2.0F, size / 2.0F}, size / 2.0F - 2));
     return picture;
 }
 

@@ -4,11 +4,9 @@
 
 namespace pelisto::platform {
 
+// The library stays loaded, since not all can be unloaded without a trace.
 bool has_library(const char* name) {
-    void* library = ::dlopen(name, RTLD_LAZY | RTLD_LOCAL);
-    if (library == nullptr) return false;
-    ::dlclose(library);
-    return true;
+    return ::dlopen(name, RTLD_LAZY | RTLD_LOCAL) != nullptr;
 }
 
 }  // namespace pelisto::platform
