@@ -5,6 +5,7 @@
 #include "daemon/offline_account.h"
 #include "engine/error.h"
 #include "fleet/fleet_engine.h"
+#include "folders/mounts.h"
 #include "model/device.h"
 #include "platform/keyring.h"
 #include "ui-core/release_profile.h"
@@ -15,6 +16,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace pelisto::daemon {
 
@@ -31,6 +33,10 @@ struct Session {
     // Lets people sign in with their browser. Takes the provider's file for desktop applications; a failure
     // changes nothing.
     engine::EngineResult<void> enable_google_sign_in(std::string_view profile, std::string_view client_json);
+
+    // Shows folders of other devices on this one, for as long as somebody is signed in. After a failure the
+    // session is of no use.
+    engine::EngineResult<void> show_folders(std::vector<folders::MountSelection> selections);
 
     // Takes out what a release does not have. After a failure the session is of no use.
     engine::EngineResult<void> restrict_to(ui_core::ReleaseProfile profile);

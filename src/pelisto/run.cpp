@@ -103,6 +103,10 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
         auto enabled = session->enable_google_sign_in(configuration.profile, *client);
         if (!enabled) return failure(enabled);
     }
+    if (ui_core::runs_sync_engines(profile) && !configuration.folder_mounts.empty()) {
+        auto shown = session->show_folders(configuration.folder_mounts);
+        if (!shown) return failure(shown);
+    }
     return session;
 }
 

@@ -1,0 +1,286 @@
+#include "folders/dav_operations.h"
+
+#include "folders/dav_listing.h"
+
+#include <algorithm>
+#include <span>
+
+namespace pelisto::folders {
+namespace {
+
+using async::Task;
+using Names = std::span<const std::string>;
+
+constexpr std::uint32_t kEntriesAtOnce = 128;
+constexpr std::size_t kLargestListing = 4 << 20;
+constexpr std::size_t kPieceOfUpload = 65'536;
+constexpr std::uint32_t kModeOfFiles = 0600;
+constexpr std::uint32_t kModeOfFolders = 0700;
+constexpr std::string_view kAllow = "Allow: OPTIONS, PROPFIND, GET, HEAD, PUT, MKCOL, DELETE, MOVE\r\n";
+
+// ---- Finding things ----
+
+Task<FolderResult<v1::FolderAttrs>> ask_attributes(RemoteFolder& folder, v1::FolderOpRequest request) {
+    auto result = co_await folder.request(std::move(request));
+    if (!result) co_return failure(result);
+    if (!result->has_attrs()) co_return std::unexpected(v1::ProtocolError);
+    co_return std::move(*result->mutable_attrs());
+}
+
+Task<FolderResult<v1::FolderAttrs>> look_up(RemoteFolder& folder, std::string parent, std::string name) {
+    v1::FolderOpRequest request;
+    request.mutable_lookup()->set_parent_node_id(std::move(parent));
+    request.mutable_lookup()->set_name(std::move(name));
+    return ask_attributes(folder, std::move(request));
+}
+
+Task<FolderResult<std::string>> find_node(RemoteFolder& folder, Names path) {
+    std::string node = folder.root();
+    for (const std::string& name : path) {
+        auto found = co_await look_up(folder, std::move(node), name);
+        if (!found) co_return failure(found);
+        node = found->node_id();
+    }
+    co_return node;
+}
+
+// Where something is, or is to be.
+struct Place {
+    std::string parent;
+    std::string name;
+};
+
+Task<FolderResult<Place>> find_place(RemoteFolder& folder, const DavPath& path) {
+    if (path.empty()) co_return std::unexpected(v1::AccessDenied);  // the top folder stays as it is
+    auto parent = co_await find_node(folder, Names(path).first(path.size() - 1));
+    if (!parent) co_return failure(parent);
+    co_return Place{*std::move(parent), path.back()};
+}
+
+Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path) {
+    if (path.empty()) {
+        v1::FolderOpRequest request;
+        request.mutable_getattr()->set_node_id(folder.root());
+        co_return co_await ask_attributes(folder, std::move(request));
+    }
+    auto place = co_await find_place(folder, path);
+    if (!place) co_return failure(place);
+    co_return co_await look_up(folder, std::move(place->parent), std::move(place->name));
+}
+
+// Nothing where there is nothing of that name.
+Task<FolderResult<std::optional<v1::FolderAttrs>>> look_for(RemoteFolder& folder, Place place) {
+    auto found = co_await look_up(folder, std::move(place.parent), std::move(place.name));
+    if (found) co_return *std::move(found);
+    if (found.error() == v1::NotFound) co_return std::nullopt;
+    co_return failure(found);
+}
+
+// ---- Reading ----
+
+Task<FolderResult<void>> list_entries(RemoteFolder& folder, std::string node, std::string address,
+                                      DavListing& listing) {
+    v1::FolderOpRequest request;
+    request.mutable_readdir()->set_node_id(std::move(node));
+    request.mutable_readdir()->set_max_entries(kEntriesAtOnce);
+    for (;;) {
+        const auto page = co_await folder.request(request);
+        if (!page) co_return std::unexpected(page.error());
+        for (const v1::FolderEntry& entry : page->entries()) {
+            if (!entry.has_attrs()) co_return std::unexpected(v1::ProtocolError);
+            // What can't be asked for is not offered. Some clients would even follow "..".
+            if (!is_usable_name(entry.name())) continue;
+            listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
+        }
+        if (listing.size() > kLargestListing) co_return std::unexpected(v1::TooLarge);
+        if (!page->has_more()) co_return FolderResult<void>();
+        const bool goes_on =
+            !page->next_cursor().empty() && page->next_cursor() != request.readdir().cursor();
+        if (!goes_on) co_return std::unexpected(v1::ProtocolError);
+        request.mutable_readdir()->set_cursor(page->next_cursor());
+    }
+}
+
+Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+    const std::string* depth = request.header("depth");
+    if (depth && *depth != "0" && *depth != "1") co_return std::unexpected(v1::UnsupportedOp);
+    const auto node = co_await find(folder, request.path);
+    if (!node) co_return std::unexpected(node.error());
+
+    const std::string address = dav_address(site.token, request.path);
+    DavListing listing;
+    listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
+    if (depth && *depth == "1" && node->kind() == v1::FolderAttrs::Folder) {
+        const auto listed = co_await list_entries(folder, node->node_id(), address, listing);
+        if (!listed) co_return std::unexpected(listed.error());
+    }
+    co_return DavReply{.status = "207 Multi-Status",
+                       .headers = "Content-Type: application/xml; charset=utf-8\r\n",
+                       .body = std::move(listing).finish()};
+}
+
+Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request) {
+    const auto node = co_await find(folder, request.path);
+    if (!node) co_return std::unexpected(node.error());
+    if (node->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
+    DavReply reply{.status = "200 OK",
+                   .headers = "Content-Type: application/octet-stream\r\n",
+                   .file_size = node->size()};
+    if (request.method == "HEAD") co_return reply;
+
+    auto file = co_await folder.open(node->node_id(), v1::FolderOpenRequest::Read);
+    if (!file) co_return failure(file);
+    reply.file = std::move(file->contents);
+    reply.file_size = file->attributes.size();
+    co_return reply;
+}
+
+// ---- Changing ----
+
+v1::FolderOpRequest creation(Place place, bool is_folder) {
+    v1::FolderOpRequest request;
+    v1::FolderOpRequest::Create& create = *request.mutable_create();
+    create.set_parent_node_id(std::move(place.parent));
+    create.set_name(std::move(place.name));
+    create.set_directory(is_folder);
+    create.set_mode(is_folder ? kModeOfFolders : kModeOfFiles);
+    create.set_exclusive(true);
+    return request;
+}
+
+Task<FolderResult<RemoteFolder::OpenFile>> create_file(RemoteFolder& folder, Place place) {
+    auto created = co_await folder.request(creation(std::move(place), false));
+    if (!created) co_return failure(created);
+    auto contents = co_await folder.attach(created->handle_id());
+    if (!contents) co_return failure(contents);
+    co_return RemoteFolder::OpenFile{.handle = created->handle_id(), .contents = *std::move(contents)};
+}
+
+Task<bool> read_all(async::LineStream& client, std::span<std::uint8_t> to) {
+    while (!to.empty()) {
+        const std::ptrdiff_t count = co_await client.read_some(to);
+        if (count <= 0) co_return false;
+        to = to.subspan(static_cast<std::size_t>(count));
+    }
+    co_return true;
+}
+
+Task<FolderResult<void>> store(const DavRequest& request, async::LineStream& client, RemoteFile& file) {
+    if (request.header("expect")) {
+        const bool asked = co_await client.write("HTTP/1.1 100 Continue\r\n\r\n");
+        if (!asked) co_return std::unexpected(v1::Cancelled);
+    }
+    Bytes buffer(std::min<std::uint64_t>(kPieceOfUpload, request.content_length));
+    for (std::uint64_t offset = 0; offset < request.content_length;) {
+        const auto piece =
+            std::span(buffer).first(std::min<std::uint64_t>(buffer.size(), request.content_length - offset));
+        const bool read = co_await read_all(client, piece);
+        if (!read) co_return std::unexpected(v1::Cancelled);
+        const auto written = co_await file.write(offset, piece);
+        if (!written) co_return written;
+        offset += piece.size();
+    }
+    co_return FolderResult<void>();
+}
+
+Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavRequest& request, async::LineStream& client) {
+    const auto place = co_await find_place(folder, request.path);
+    if (!place) co_return std::unexpected(place.error());
+    const auto old = co_await look_for(folder, *place);
+    if (!old) co_return std::unexpected(old.error());
+    if (*old && (*old)->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
+
+    auto opening =
+        *old ? folder.open((*old)->node_id(), v1::FolderOpenRequest::Write) : create_file(folder, *place);
+    const auto file = co_await std::move(opening);
+    if (!file) co_return std::unexpected(file.error());
+    const auto stored = co_await store(request, client, *file->contents);
+    if (!stored) co_return std::unexpected(stored.error());
+
+    v1::FolderOpRequest flush;
+    flush.mutable_fsync()->set_handle_id(file->handle);
+    const auto flushed = co_await folder.request(std::move(flush));
+    if (!flushed) co_return std::unexpected(flushed.error());
+    const auto closed = co_await folder.close_files();
+    if (!closed) co_return std::unexpected(closed.error());
+    co_return DavReply{.status = *old ? "204 No Content" : "201 Created"};
+}
+
+Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
+    auto place = co_await find_place(folder, request.path);
+    if (!place) co_return failure(place);
+    if (request.content_length > 0) co_return std::unexpected(v1::UnsupportedOp);
+    const auto created = co_await folder.request(creation(*std::move(place), true));
+    if (!created) co_return std::unexpected(created.error());
+    co_return DavReply{.status = "201 Created"};
+}
+
+Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavRequest& request) {
+    const auto place = co_await find_place(folder, request.path);
+    if (!place) co_return std::unexpected(place.error());
+    const auto node = co_await look_up(folder, place->parent, place->name);
+    if (!node) co_return std::unexpected(node.error());
+
+    v1::FolderOpRequest removal;
+    removal.mutable_remove()->set_parent_node_id(place->parent);
+    removal.mutable_remove()->set_name(place->name);
+    removal.mutable_remove()->set_directory(node->kind() == v1::FolderAttrs::Folder);
+    const auto removed = co_await folder.request(std::move(removal));
+    if (!removed) co_return std::unexpected(removed.error());
+    co_return DavReply{.status = "204 No Content"};
+}
+
+// Nothing where it lies in another folder than the one served here.
+std::optional<DavPath> destination_of(std::string_view address, const DavSite& site) {
+    const std::string here = "http://" + site.host;
+    if (address.starts_with(here)) address.remove_prefix(here.size());
+    return parse_dav_path(address, site.token);
+}
+
+Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+    const auto from = co_await find_place(folder, request.path);
+    if (!from) co_return std::unexpected(from.error());
+    const std::string* address = request.header("destination");
+    if (!address) co_return std::unexpected(v1::InvalidName);
+    const auto path = destination_of(*address, site);
+    if (!path) co_return std::unexpected(v1::AccessDenied);
+    const auto to = co_await find_place(folder, *path);
+    if (!to) co_return std::unexpected(to.error());
+    const auto old = co_await look_for(folder, *to);
+    if (!old) co_return std::unexpected(old.error());
+    const std::string* overwrite = request.header("overwrite");
+    const bool replaces = !overwrite || *overwrite == "T";
+    if (*old && !replaces) co_return DavReply{.status = "412 Precondition Failed"};
+
+    v1::FolderOpRequest renaming;
+    v1::FolderOpRequest::Rename& rename = *renaming.mutable_rename();
+    rename.set_parent_node_id(from->parent);
+    rename.set_name(from->name);
+    rename.set_new_parent_node_id(to->parent);
+    rename.set_new_name(to->name);
+    rename.set_replace(replaces);
+    const auto renamed = co_await folder.request(std::move(renaming));
+    if (!renamed) co_return std::unexpected(renamed.error());
+    co_return DavReply{.status = *old ? "204 No Content" : "201 Created"};
+}
+
+Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
+    co_return DavReply{.status = status, .headers = std::move(headers)};
+}
+
+}  // namespace
+
+Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
+                                     async::LineStream& client) {
+    const std::string_view method = request.method;
+    if (method == "OPTIONS") return reply_with("200 OK", "DAV: 1\r\n" + std::string(kAllow));
+    if (method == "PROPFIND") return list(folder, site, request);
+    if (method == "GET" || method == "HEAD") return get(folder, request);
+    if (method == "PUT") return put(folder, request, client);
+    if (method == "MKCOL") return make_folder(folder, request);
+    if (method == "DELETE") return remove(folder, request);
+    if (method == "MOVE") return move(folder, site, request);
+    return reply_with("405 Method Not Allowed", std::string(kAllow));
+}
+
+}  // namespace pelisto::folders
