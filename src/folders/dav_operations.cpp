@@ -13,7 +13,7 @@ using Names = std::span<const std::string>;
 
 constexpr std::uint32_t kEntriesAtOnce = 128;
 constexpr std::size_t kLargestListing = 4 << 20;
-constexpr std::size_t kPieceOfUpload = 65'536;
+constexpr std::size_t kPieceToStore = 65'536;
 constexpr std::uint32_t kModeOfFiles = 0600;
 constexpr std::uint32_t kModeOfFolders = 0700;
 constexpr std::string_view kAllow = "Allow: OPTIONS, PROPFIND, GET, HEAD, PUT, MKCOL, DELETE, MOVE\r\n";
@@ -66,14 +66,6 @@ Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& pa
     auto place = co_await find_place(folder, path);
     if (!place) co_return failure(place);
     co_return co_await look_up(folder, std::move(place->parent), std::move(place->name));
-}
-
-// Nothing where there is nothing of that name.
-Task<FolderResult<std::optional<v1::FolderAttrs>>> look_for(RemoteFolder& folder, Place place) {
-    auto found = co_await look_up(folder, std::move(place.parent), std::move(place.name));
-    if (found) co_return *std::move(found);
-    if (found.error() == v1::NotFound) co_return std::nullopt;
-    co_return failure(found);
 }
 
 // ---- Reading ----
@@ -156,46 +148,60 @@ Task<FolderResult<RemoteFolder::OpenFile>> create_file(RemoteFolder& folder, Pla
     co_return RemoteFolder::OpenFile{.handle = created->handle_id(), .contents = *std::move(contents)};
 }
 
-Task<bool> read_all(async::LineStream& client, std::span<std::uint8_t> to) {
-    while (!to.empty()) {
-        const std::ptrdiff_t count = co_await client.read_some(to);
-        if (count <= 0) co_return false;
-        to = to.subspan(static_cast<std::size_t>(count));
-    }
-    co_return true;
+// Where a file is to be stored, and what is there now.
+struct Target {
+    Place place;
+    std::optional<v1::FolderAttrs> old{};
+
+    DavStatus success() const { return old ? "204 No Content" : "201 Created"; }
+};
+
+Task<FolderResult<Target>> find_target(RemoteFolder& folder, const DavPath& path) {
+    auto place = co_await find_place(folder, path);
+    if (!place) co_return failure(place);
+    auto old = co_await look_up(folder, place->parent, place->name);
+    if (!old && old.error() != v1::NotFound) co_return failure(old);
+    Target target{*std::move(place)};
+    if (old) target.old = *std::move(old);
+    co_return target;
 }
 
-Task<FolderResult<void>> store(const DavRequest& request, async::LineStream& client, RemoteFile& file) {
-    if (request.header("expect")) {
-        const bool asked = co_await client.write("HTTP/1.1 100 Continue\r\n\r\n");
-        if (!asked) co_return std::unexpected(v1::Cancelled);
-    }
-    Bytes buffer(std::min<std::uint64_t>(kPieceOfUpload, request.content_length));
-    for (std::uint64_t offset = 0; offset < request.content_length;) {
-        const auto piece =
-            std::span(buffer).first(std::min<std::uint64_t>(buffer.size(), request.content_length - offset));
-        const bool read = co_await read_all(client, piece);
-        if (!read) co_return std::unexpected(v1::Cancelled);
-        const auto written = co_await file.write(offset, piece);
-        if (!written) co_return written;
-        offset += piece.size();
-    }
-    co_return FolderResult<void>();
+Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const Target& target) {
+    if (!target.old) return create_file(folder, target.place);
+    return folder.open(target.old->node_id(), v1::FolderOpenRequest::Write);
 }
 
-Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavRequest& request, async::LineStream& client) {
-    const auto place = co_await find_place(folder, request.path);
-    if (!place) co_return std::unexpected(place.error());
-    const auto old = co_await look_for(folder, *place);
-    if (!old) co_return std::unexpected(old.error());
-    if (*old && (*old)->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
+// A client may wait to hear that its file can be stored, before it sends it.
+Task<FolderResult<Bytes>> read_body(async::LineStream& client, bool asks_first, std::size_t size) {
+    if (asks_first) {
+        const bool told = co_await client.write("HTTP/1.1 100 Continue\r\n\r\n");
+        if (!told) co_return std::unexpected(v1::Cancelled);
+    }
+    Bytes bytes(size);
+    for (std::size_t filled = 0; filled < size;) {
+        const std::ptrdiff_t count = co_await client.read_some(std::span(bytes).subspan(filled));
+        if (count <= 0) co_return std::unexpected(v1::Cancelled);
+        filled += static_cast<std::size_t>(count);
+    }
+    co_return bytes;
+}
 
-    auto opening =
-        *old ? folder.open((*old)->node_id(), v1::FolderOpenRequest::Write) : create_file(folder, *place);
-    const auto file = co_await std::move(opening);
+// Takes the contents piece by piece from what `read` gives for an offset and a size.
+template <class Read>
+Task<FolderResult<DavReply>> store(RemoteFolder& folder, const Target& target, std::uint64_t size,
+                                   Read read) {
+    if (target.old && target.old->kind() != v1::FolderAttrs::File)
+        co_return std::unexpected(v1::IsADirectory);
+    const auto file = co_await open_target(folder, target);
     if (!file) co_return std::unexpected(file.error());
-    const auto stored = co_await store(request, client, *file->contents);
-    if (!stored) co_return std::unexpected(stored.error());
+    for (std::uint64_t offset = 0; offset < size;) {
+        const auto piece = co_await read(offset, std::min<std::uint64_t>(kPieceToStore, size - offset));
+        if (!piece) co_return std::unexpected(piece.error());
+        if (piece->empty()) co_return std::unexpected(v1::Conflict);  // it has become shorter meanwhile
+        const auto written = co_await file->contents->write(offset, *piece);
+        if (!written) co_return std::unexpected(written.error());
+        offset += piece->size();
+    }
 
     v1::FolderOpRequest flush;
     flush.mutable_fsync()->set_handle_id(file->handle);
@@ -203,7 +209,17 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavRequest& request
     if (!flushed) co_return std::unexpected(flushed.error());
     const auto closed = co_await folder.close_files();
     if (!closed) co_return std::unexpected(closed.error());
-    co_return DavReply{.status = *old ? "204 No Content" : "201 Created"};
+    co_return DavReply{.status = target.success()};
+}
+
+Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavRequest& request, async::LineStream& client) {
+    const auto target = co_await find_target(folder, request.path);
+    if (!target) co_return std::unexpected(target.error());
+    const bool asks_first = request.header("expect") != nullptr;
+    co_return co_await store(folder, *target, request.content_length,
+                             [&client, asks_first](std::uint64_t offset, std::size_t size) {
+                                 return read_body(client, asks_first && offset == 0, size);
+                             });
 }
 
 Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
@@ -230,38 +246,58 @@ Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavRequest& requ
     co_return DavReply{.status = "204 No Content"};
 }
 
-// Nothing where it lies in another folder than the one served here.
-std::optional<DavPath> destination_of(std::string_view address, const DavSite& site) {
+// Fails where it lies in another folder than the one served here.
+Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site,
+                                            const DavRequest& request) {
+    const std::string* address = request.header("destination");
+    if (!address) co_return std::unexpected(v1::InvalidName);
     const std::string here = "http://" + site.host;
-    if (address.starts_with(here)) address.remove_prefix(here.size());
-    return parse_dav_path(address, site.token);
+    const std::size_t start = address->starts_with(here) ? here.size() : 0;
+    const auto path = parse_dav_path(std::string_view(*address).substr(start), site.token);
+    if (!path) co_return std::unexpected(v1::AccessDenied);
+    co_return co_await find_target(folder, *path);
+}
+
+bool may_replace(const DavRequest& request) {
+    const std::string* overwrite = request.header("overwrite");
+    return !overwrite || *overwrite == "T";
 }
 
 Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
     const auto from = co_await find_place(folder, request.path);
     if (!from) co_return std::unexpected(from.error());
-    const std::string* address = request.header("destination");
-    if (!address) co_return std::unexpected(v1::InvalidName);
-    const auto path = destination_of(*address, site);
-    if (!path) co_return std::unexpected(v1::AccessDenied);
-    const auto to = co_await find_place(folder, *path);
+    const auto to = co_await find_destination(folder, site, request);
     if (!to) co_return std::unexpected(to.error());
-    const auto old = co_await look_for(folder, *to);
-    if (!old) co_return std::unexpected(old.error());
-    const std::string* overwrite = request.header("overwrite");
-    const bool replaces = !overwrite || *overwrite == "T";
-    if (*old && !replaces) co_return DavReply{.status = "412 Precondition Failed"};
+    if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
 
     v1::FolderOpRequest renaming;
     v1::FolderOpRequest::Rename& rename = *renaming.mutable_rename();
     rename.set_parent_node_id(from->parent);
     rename.set_name(from->name);
-    rename.set_new_parent_node_id(to->parent);
-    rename.set_new_name(to->name);
-    rename.set_replace(replaces);
+    rename.set_new_parent_node_id(to->place.parent);
+    rename.set_new_name(to->place.name);
+    rename.set_replace(may_replace(request));
     const auto renamed = co_await folder.request(std::move(renaming));
     if (!renamed) co_return std::unexpected(renamed.error());
-    co_return DavReply{.status = *old ? "204 No Content" : "201 Created"};
+    co_return DavReply{.status = to->success()};
+}
+
+// One file. Most clients copy by reading and writing, but file managers of GNOME know no other way than this
+// within one server. They go through folders by themselves.
+Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+    const auto from = co_await find(folder, request.path);
+    if (!from) co_return std::unexpected(from.error());
+    if (from->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::UnsupportedOp);
+    const auto to = co_await find_destination(folder, site, request);
+    if (!to) co_return std::unexpected(to.error());
+    if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
+    if (to->old && to->old->node_id() == from->node_id()) co_return std::unexpected(v1::AccessDenied);
+
+    const auto file = co_await folder.open(from->node_id(), v1::FolderOpenRequest::Read);
+    if (!file) co_return std::unexpected(file.error());
+    co_return co_await store(
+        folder, *to, file->attributes.size(),
+        [&file](std::uint64_t offset, std::size_t size) { return file->contents->read(offset, size); });
 }
 
 Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
@@ -280,6 +316,7 @@ Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, 
     if (method == "MKCOL") return make_folder(folder, request);
     if (method == "DELETE") return remove(folder, request);
     if (method == "MOVE") return move(folder, site, request);
+    if (method == "COPY") return copy(folder, site, request);
     return reply_with("405 Method Not Allowed", std::string(kAllow));
 }
 

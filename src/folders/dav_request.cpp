@@ -19,7 +19,7 @@ using Head = http::request_header<>;
 
 constexpr std::size_t kLongestHead = 16'384;
 constexpr std::uint64_t kLargestBody = 256 << 20;
-constexpr std::array<std::string_view, 4> kChangingMethods{"PUT", "MOVE", "MKCOL", "DELETE"};
+constexpr std::array<std::string_view, 5> kChangingMethods{"PUT", "MOVE", "COPY", "MKCOL", "DELETE"};
 
 std::unexpected<DavStatus> refused(DavStatus status) {
     return std::unexpected(status);

@@ -91,7 +91,10 @@ TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
     EXPECT_EQ(folder_.text("d"), "new");
     EXPECT_EQ(status("MOVE /c" + destination), "204 No Content");
     EXPECT_EQ(folder_.text("d"), "c");
+    EXPECT_EQ(status("COPY /New/d|Destination: /" + std::string(kToken) + "/New/e"), "201 Created");
+    EXPECT_EQ(folder_.text("e"), "c");
     EXPECT_EQ(status("DELETE /New"), "409 Conflict");
+    EXPECT_EQ(status("DELETE /New/e"), "204 No Content");
     EXPECT_EQ(status("DELETE /New/d"), "204 No Content");
     EXPECT_EQ(status("DELETE /New"), "204 No Content");
     EXPECT_TRUE(folder_.open_files.empty());
@@ -103,7 +106,7 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
     for (const auto& [request, expected] : std::vector<std::pair<std::string, std::string>>{
              {"GET /b", "404 Not Found"},
              {"GET /Yaz", "409 Conflict"},
-             {"PUT /Yaz", "409 Conflict"},
+             {"PUT /Yaz|Expect: 100-continue", "409 Conflict"},
              {"PUT /", "403 Forbidden"},
              {"DELETE /", "403 Forbidden"},
              {"DELETE /b", "404 Not Found"},
@@ -113,6 +116,8 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
              {"MOVE /Yaz|Destination: /" + std::string(kToken), "403 Forbidden"},
              {"PROPFIND /|Depth: infinity", "501 Not Implemented"},
              {"LOCK /Yaz/a", "405 Method Not Allowed"},
+             {"COPY /Yaz|Destination: /" + std::string(kToken) + "/b", "501 Not Implemented"},
+             {"COPY /Yaz/a|Destination: /" + std::string(kToken) + "/Yaz/a", "403 Forbidden"},
          }) {
         EXPECT_EQ(status(request), expected) << request;
     }
