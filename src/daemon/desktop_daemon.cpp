@@ -168,6 +168,7 @@ Controller::Parts DesktopDaemon::State::parts_of(ReleaseProfile profile,
         parts.privacy_policy = session->privacy_policy;
         parts.offline = session->offline;
         parts.fleet = engine->handle();
+        parts.terminals = session->terminals;
         parts.user = session->cloud.auth->user();
     }
     return parts;
@@ -183,6 +184,7 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
               .user = constant<std::optional<model::SignedInUser>>(),
               .offline_record = constant(false),
               .questions = consent->questions(),
+              .terminals = constant<terminal::LocalTerminals>(),
               .health = constant<FleetHealth>(),
               .fleet = constant<fleet::FleetView>(),
               .fleet_features = constant<engine::FeatureSupervisor::Health>(),
@@ -203,6 +205,8 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
     all.fleet = fleet.view;
     all.fleet_features = fleet.features;
     if (sign_in) all.sign_in = sign_in->status();
+    all.has_terminals = session->terminals.has_value();
+    if (session->terminals) all.terminals = session->terminals->admin.observe();
     return all;
 }
 
