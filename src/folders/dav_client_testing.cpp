@@ -1,5 +1,7 @@
 #include "folders/dav_client_testing.h"
 
+#include "base/number.h"
+
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -24,6 +26,14 @@ async::Task<std::string> ask(async::LineStream client, std::string request) {
         if (size == 0) co_return answer;
         answer += text_of(ByteView(piece).first(static_cast<std::size_t>(size)));
     }
+}
+
+async::Task<std::string> read_bookmarked(std::string bookmark, std::string file) {
+    const std::string host = bookmark.substr(6, bookmark.find('/', 6) - 6);
+    const std::string folder = bookmark.substr(6 + host.size(), 34);
+    const auto port = read_number<std::uint16_t>(host.substr(host.find(':') + 1));
+    return ask(connect_to(port.value_or(0)),
+               "GET " + folder + file + " HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
 }
 
 }  // namespace pelisto::folders::testing

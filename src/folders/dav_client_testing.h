@@ -15,4 +15,7 @@ async::LineStream connect_to(std::uint16_t port);
 // of it if the connection failed.
 async::Task<std::string> ask(async::LineStream client, std::string request);
 
+// Gives what the server of a bookmark answers to whoever wants a file, as file managers do.
+async::Task<std::string> read_bookmarked(std::string bookmark, std::string file);
+
 }  // namespace pelisto::folders::testing

@@ -1,6 +1,5 @@
 #include "folders/mounts.h"
 
-#include "base/number.h"
 #include "base/testing.h"
 #include "engine/testing.h"
 #include "folders/dav_client_testing.h"
@@ -71,15 +70,6 @@ private:
     std::map<int, std::shared_ptr<link::LinkSession>> sessions_;
 };
 
-// As a file manager does that was given the address of a bookmark.
-Task<std::string> read(std::string bookmark, std::string file) {
-    const std::string host = bookmark.substr(6, bookmark.find('/', 6) - 6);
-    const std::string folder = bookmark.substr(6 + host.size(), 34);
-    const auto port = read_number<std::uint16_t>(host.substr(host.find(':') + 1));
-    return testing::ask(testing::connect_to(port.value_or(0)),
-                        "GET " + folder + file + " HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
-}
-
 Task<> come_and_go() {
     Mounts mounts;
     auto host = co_await mounts.join(2);
@@ -88,14 +78,14 @@ Task<> come_and_go() {
     const std::string first = co_await mounts.bookmark(true);
     EXPECT_THAT(first, StartsWith("dav://127.0.0.1:"));
     EXPECT_THAT(first, HasSubstr("/ Pelisto - Fotoğraflar - " + kShare));
-    std::string answer = co_await read(first, "a");
+    std::string answer = co_await testing::read_bookmarked(first, "a");
     EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
 
     // Nobody uses the folder, and the device tells more than anybody would keep.
     for (int i = 0; i < 1000; ++i) co_await mounts.link_from(2)->send(v1::FolderChange());
     co_await async::sleep(1h);
     EXPECT_EQ(host->sessions.size(), 1);
-    answer = co_await read(first, "a");
+    answer = co_await testing::read_bookmarked(first, "a");
     EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
 
     host.reset();
@@ -105,7 +95,7 @@ Task<> come_and_go() {
     host = co_await mounts.join(2);
     const std::string second = co_await mounts.bookmark(true);
     EXPECT_NE(second, first);
-    answer = co_await read(second, "a");
+    answer = co_await testing::read_bookmarked(second, "a");
     EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
 
     running.stop();
