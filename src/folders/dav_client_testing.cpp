@@ -28,7 +28,7 @@ async::Task<std::string> ask(async::LineStream client, std::string request) {
     }
 }
 
-async::Task<std::string> read_bookmarked(std::string bookmark, std::string file) {
+async::Task<std::string> read_bookmarked(const std::string& bookmark, const std::string& file) {
     const std::string host = bookmark.substr(6, bookmark.find('/', 6) - 6);
     const std::string folder = bookmark.substr(6 + host.size(), 34);
     const auto port = read_number<std::uint16_t>(host.substr(host.find(':') + 1));

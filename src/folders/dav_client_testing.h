@@ -16,6 +16,6 @@ async::LineStream connect_to(std::uint16_t port);
 async::Task<std::string> ask(async::LineStream client, std::string request);
 
 // Gives what the server of a bookmark answers to whoever wants a file, as file managers do.
-async::Task<std::string> read_bookmarked(std::string bookmark, std::string file);
+async::Task<std::string> read_bookmarked(const std::string& bookmark, const std::string& file);
 
 }  // namespace pelisto::folders::testing

@@ -1,8 +1,10 @@
 #include "folders/dav_operations.h"
 
+#include "base/number.h"
 #include "folders/dav_listing.h"
 
 #include <algorithm>
+#include <limits>
 #include <span>
 
 namespace pelisto::folders {
@@ -14,7 +16,6 @@ using Names = std::span<const std::string>;
 constexpr std::uint32_t kEntriesAtOnce = 128;
 constexpr std::size_t kLargestListing = 4 << 20;
 constexpr std::size_t kPieceToStore = 65'536;
-constexpr std::uint32_t kModeOfFiles = 0600;
 constexpr std::uint32_t kModeOfFolders = 0700;
 constexpr std::string_view kAllow = "Allow: OPTIONS, PROPFIND, GET, HEAD, PUT, MKCOL, DELETE, MOVE\r\n";
 
@@ -111,6 +112,40 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
                        .body = std::move(listing).finish()};
 }
 
+struct Piece {
+    std::uint64_t first = 0;
+    std::uint64_t last = 0;
+};
+
+// "bytes=100-199" or "bytes=100-", as players ask who jump to another place. Whoever asks in another way gets
+// the whole file.
+std::optional<Piece> asked_piece(const DavRequest& request) {
+    const std::string* range = request.header("range");
+    if (!range || !range->starts_with("bytes=") || request.header("if-range")) return std::nullopt;
+    const std::string_view bytes = std::string_view(*range).substr(6);
+    const std::size_t dash = bytes.find('-');
+    if (dash == std::string_view::npos) return std::nullopt;
+    const auto first = read_number<std::uint64_t>(bytes.substr(0, dash));
+    std::optional last = std::numeric_limits<std::uint64_t>::max();
+    if (dash + 1 < bytes.size()) last = read_number<std::uint64_t>(bytes.substr(dash + 1));
+    if (!first || !last || *last < *first) return std::nullopt;
+    return Piece{*first, *last};
+}
+
+void cut_to(DavReply& reply, Piece piece) {
+    const std::string whole = '/' + std::to_string(reply.file_size) + "\r\n";
+    if (piece.first >= reply.file_size) {
+        reply = {.status = "416 Range Not Satisfiable", .headers = "Content-Range: bytes *" + whole};
+        return;
+    }
+    piece.last = std::min(piece.last, reply.file_size - 1);
+    reply.status = "206 Partial Content";
+    reply.headers +=
+        "Content-Range: bytes " + std::to_string(piece.first) + '-' + std::to_string(piece.last) + whole;
+    reply.file_start = piece.first;
+    reply.file_size = piece.last - piece.first + 1;
+}
+
 Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request) {
     const auto node = co_await find(folder, request.path);
     if (!node) co_return std::unexpected(node.error());
@@ -124,29 +159,11 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
     if (!file) co_return failure(file);
     reply.file = std::move(file->contents);
     reply.file_size = file->attributes.size();
+    if (const auto piece = asked_piece(request)) cut_to(reply, *piece);
     co_return reply;
 }
 
 // ---- Changing ----
-
-v1::FolderOpRequest creation(Place place, bool is_folder) {
-    v1::FolderOpRequest request;
-    v1::FolderOpRequest::Create& create = *request.mutable_create();
-    create.set_parent_node_id(std::move(place.parent));
-    create.set_name(std::move(place.name));
-    create.set_directory(is_folder);
-    create.set_mode(is_folder ? kModeOfFolders : kModeOfFiles);
-    create.set_exclusive(true);
-    return request;
-}
-
-Task<FolderResult<RemoteFolder::OpenFile>> create_file(RemoteFolder& folder, Place place) {
-    auto created = co_await folder.request(creation(std::move(place), false));
-    if (!created) co_return failure(created);
-    auto contents = co_await folder.attach(created->handle_id());
-    if (!contents) co_return failure(contents);
-    co_return RemoteFolder::OpenFile{.handle = created->handle_id(), .contents = *std::move(contents)};
-}
 
 // Where a file is to be stored, and what is there now.
 struct Target {
@@ -167,7 +184,7 @@ Task<FolderResult<Target>> find_target(RemoteFolder& folder, const DavPath& path
 }
 
 Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const Target& target) {
-    if (!target.old) return create_file(folder, target.place);
+    if (!target.old) return folder.create(target.place.parent, target.place.name);
     return folder.open(target.old->node_id(), v1::FolderOpenRequest::Write);
 }
 
@@ -207,8 +224,6 @@ Task<FolderResult<DavReply>> store(RemoteFolder& folder, const Target& target, s
     flush.mutable_fsync()->set_handle_id(file->handle);
     const auto flushed = co_await folder.request(std::move(flush));
     if (!flushed) co_return std::unexpected(flushed.error());
-    const auto closed = co_await folder.close_files();
-    if (!closed) co_return std::unexpected(closed.error());
     co_return DavReply{.status = target.success()};
 }
 
@@ -223,10 +238,17 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavRequest& request
 }
 
 Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
-    auto place = co_await find_place(folder, request.path);
-    if (!place) co_return failure(place);
+    const auto place = co_await find_place(folder, request.path);
+    if (!place) co_return std::unexpected(place.error());
     if (request.content_length > 0) co_return std::unexpected(v1::UnsupportedOp);
-    const auto created = co_await folder.request(creation(*std::move(place), true));
+    v1::FolderOpRequest creation;
+    v1::FolderOpRequest::Create& create = *creation.mutable_create();
+    create.set_parent_node_id(place->parent);
+    create.set_name(place->name);
+    create.set_directory(true);
+    create.set_mode(kModeOfFolders);
+    create.set_exclusive(true);
+    const auto created = co_await folder.request(std::move(creation));
     if (!created) co_return std::unexpected(created.error());
     co_return DavReply{.status = "201 Created"};
 }

@@ -11,13 +11,14 @@
 
 namespace pelisto::folders {
 
-// What a client is told: its body, or the contents of a file in place of it.
+// What a client is told: its body, or a piece of a file in place of it.
 struct DavReply {
     DavStatus status;
     std::string headers{};  // whole lines
     std::string body{};
     std::unique_ptr<RemoteFile> file{};
-    std::uint64_t file_size = 0;  // told also where the contents are not asked for
+    std::uint64_t file_start = 0;
+    std::uint64_t file_size = 0;  // of the piece; told also where the contents are not asked for
 };
 
 // Does in the folder what a request asks for. Reads the request's body where there is one to be stored.

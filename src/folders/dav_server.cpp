@@ -20,6 +20,7 @@ using async::Task;
 constexpr Duration kHeadLimit = 5s;
 constexpr Duration kConnectionLimit = 120s;
 constexpr Duration kFarewell = 1s;
+constexpr std::size_t kMostClients = 16;
 
 DavStatus status_of(v1::FolderError error) {
     switch (error) {
@@ -54,10 +55,10 @@ std::string head_of(const DavReply& reply) {
 }
 
 // A client sees that it didn't get all when the connection ends before the length it was told.
-Task<> send_file(async::LineStream& client, RemoteFile& file, std::uint64_t size) {
-    for (std::uint64_t offset = 0; offset < size;) {
+Task<> send_file(async::LineStream& client, RemoteFile& file, std::uint64_t offset, std::uint64_t size) {
+    for (const std::uint64_t end = offset + size; offset < end;) {
         const auto piece =
-            co_await file.read(offset, std::min<std::uint64_t>(size - offset, proto::kLargestPayload));
+            co_await file.read(offset, std::min<std::uint64_t>(end - offset, proto::kLargestPayload));
         if (!piece || piece->empty()) co_return;
         const bool sent = co_await client.write(text_of(*piece));
         if (!sent) co_return;
@@ -67,7 +68,7 @@ Task<> send_file(async::LineStream& client, RemoteFile& file, std::uint64_t size
 
 Task<> send_reply(async::LineStream& client, DavReply reply) {
     const bool sent = co_await client.write(head_of(reply) + reply.body);
-    if (sent && reply.file) co_await send_file(client, *reply.file, reply.file_size);
+    if (sent && reply.file) co_await send_file(client, *reply.file, reply.file_start, reply.file_size);
 }
 
 }  // namespace
@@ -108,14 +109,22 @@ Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) const {
     co_await async::with_timeout(kFarewell, client.ended());
 }
 
+Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) const {
+    co_await async::with_timeout(kConnectionLimit, serve(folder, std::move(connection)));
+}
+
+// Clients are served side by side: a film that is being watched keeps nobody from looking into the folder.
 Task<std::string> DavServer::run(RemoteFolder& folder) {
+    async::TaskSet<> clients;
     for (;;) {
-        auto next = co_await async::select_fair(folder.gone(), platform::accept_same_user(listener_));
+        auto next = co_await async::select_fair(
+            folder.gone(), clients.next(),
+            async::when(clients.size() < kMostClients, platform::accept_same_user(listener_)));
         if (next.index() == 0) co_return "remote folder connection closed";
-        auto& connection = std::get<1>(next);
+        if (next.index() == 1) continue;
+        auto& connection = std::get<2>(next);
         if (!connection) co_return connection.error().message();
-        co_await async::with_timeout(kConnectionLimit, serve(folder, *std::move(connection)));
-        co_await folder.close_files();
+        clients.spawn(attend(folder, *std::move(connection)));
     }
 }
 

@@ -12,7 +12,7 @@
 namespace pelisto::folders {
 
 // Shows a folder of another device to the programs of this person on this machine: as WebDAV, which file
-// managers open like any folder. One client after the other has one request answered.
+// managers open like any folder. A connection has one request answered.
 class DavServer {
 public:
     // At a free port of this machine alone.
@@ -29,6 +29,7 @@ private:
           port_(port),
           site_(std::move(site)) {}
 
+    async::Task<> attend(RemoteFolder& folder, async::Stream connection) const;
     async::Task<> serve(RemoteFolder& folder, async::Stream connection) const;
     async::Task<FolderResult<DavReply>> answer(RemoteFolder& folder, async::LineStream& client) const;
 

@@ -12,6 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using async::Task;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::Not;
 using ::testing::StartsWith;
@@ -47,6 +48,7 @@ protected:
     std::string status(const std::string& request, const std::string& body = {}) {
         return status_of(send(request, body));
     }
+    static Task<> wait(Duration time) { co_await async::sleep(time); }
     static std::string status_of(const std::string& answer) {
         return answer.empty() ? "" : answer.substr(9, answer.find('\r') - 9);
     }
@@ -98,6 +100,22 @@ TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
     EXPECT_EQ(status("DELETE /New/d"), "204 No Content");
     EXPECT_EQ(status("DELETE /New"), "204 No Content");
     EXPECT_TRUE(folder_.open_files.empty());
+}
+
+TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
+    serve();
+    folder_.add("", "a", "0123456789");
+    for (const auto& [range, expected] : {std::pair("1-3", "Content-Range: bytes 1-3/10\r\n\r\n123"),
+                                          {"8-", "Content-Range: bytes 8-9/10\r\n\r\n89"},
+                                          {"8-20", "Content-Range: bytes 8-9/10\r\n\r\n89"},
+                                          {"10-", "Content-Range: bytes */10\r\n\r\n"},
+                                          {"-3", "octet-stream\r\n\r\n0123456789"},
+                                          {"3-2", "octet-stream\r\n\r\n0123456789"},
+                                          {"0-1,3-4", "octet-stream\r\n\r\n0123456789"}}) {
+        EXPECT_THAT(send("GET /a|Range: bytes=" + std::string(range)), EndsWith(expected)) << range;
+    }
+    EXPECT_EQ(status("GET /a|Range: bytes=1-3"), "206 Partial Content");
+    EXPECT_EQ(status("GET /a|Range: bytes=10-"), "416 Range Not Satisfiable");
 }
 
 TEST_F(DavServerTest, TellsWhyItCannot) {
@@ -171,27 +189,23 @@ TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
 TEST_F(DavServerTest, OutlivesItsClients) {
     serve();
     folder_.add("", "a", std::string(64 << 20, 'x'));
-    const async::Instant start = async::MonoClock::now();
-    {
-        const async::LineStream silent = connect();
-        EXPECT_EQ(status("HEAD /a"), "200 OK");
-        EXPECT_EQ(async::MonoClock::now() - start, 5s);
-    }
+    EXPECT_EQ(send_raw(""), "");
+    EXPECT_EQ(async::MonoClock::now() - async::Instant(), 5s);
     const std::string rest =
         " /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\nContent-Length: 10\r\n\r\n12345";
     for (const std::string method : {"GET", "PUT"}) {
         async::LineStream stuck = connect();
         loop_.run(stuck.write(method + rest));
-        const async::Instant stuck_since = async::MonoClock::now();
         EXPECT_EQ(status("HEAD /a"), "200 OK");
-        EXPECT_EQ(async::MonoClock::now() - stuck_since, 120s);
+        EXPECT_EQ(folder_.open_files.size(), 1);
+        loop_.run(wait(120s));
         EXPECT_TRUE(folder_.open_files.empty());
     }
     {
         async::LineStream vanished = connect();
         loop_.run(vanished.write("PUT" + rest));
     }
-    EXPECT_EQ(status("HEAD /a"), "200 OK");
+    loop_.run(wait(1s));
     EXPECT_TRUE(folder_.open_files.empty());
 
     folder_.is_gone.cancel();

@@ -1,7 +1,5 @@
 #include "folders/folder_client.h"
 
-#include "async/async.h"
-#include "base/random.h"
 #include "engine/files_error.h"
 #include "folders/file_stream.h"
 
@@ -16,49 +14,82 @@ using namespace std::chrono_literals;
 using async::Task;
 
 constexpr Duration kPatience = 30s;
-constexpr std::size_t kMostOpenFiles = 64;  // that are remembered, whatever the other device says
+constexpr std::size_t kMostToClose = 1024;
+constexpr std::uint32_t kModeOfFiles = 0600;
+
+// The handle that an answer of this session tells, if it does.
+std::string handle_in(const proto::Body& message, std::string_view session) {
+    const auto* opened = message.as<v1::FolderOpenResult>();
+    if (opened && opened->session_id() == session) return opened->handle_id();
+    const auto* done = message.as<v1::FolderOpResult>();
+    if (done && done->session_id() == session) return done->handle_id();
+    return "";
+}
 
 }  // namespace
 
-// ---- Requests and their answers ----
+FolderClient::FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route)
+    : FolderClient(std::move(link), std::move(route), async::queue<std::string>(kMostToClose)) {}
 
-// None once the link or the route has ended.
-Task<std::optional<proto::Body>> FolderClient::next_message() {
+FolderClient::FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route, Handles unused)
+    : link_(std::move(link)),
+      route_(std::move(route)),
+      unused_(std::move(unused.first)),
+      closer_(async::start(close_files(std::move(unused.second)))),
+      reader_(async::start(read_messages())) {}
+
+// ---- Questions and answers ----
+
+Task<> FolderClient::read_messages() {
     for (;;) {
-        auto event = co_await route_.next();
-        if (!event || !*event || std::holds_alternative<link::RouteOverflow>(**event)) co_return std::nullopt;
+        const auto event = co_await route_.next();
+        if (!event || !*event || std::holds_alternative<link::RouteOverflow>(**event)) break;
         const auto* envelope = std::get_if<proto::Envelope>(&**event);
         if (!envelope) continue;
+        const proto::Body& message = envelope->body;
+        if (question_ && question_->is_answer(message) && question_->reply.send(message)) continue;
 
-        // A file is open there also when its answer comes too late for whoever asked.
-        const auto* opened = envelope->body.as<v1::FolderOpenResult>();
-        const auto* created = envelope->body.as<v1::FolderOpResult>();
-        const std::string handle = opened ? opened->handle_id() : created ? created->handle_id() : "";
-        if (is_opaque_id(handle) && open_.size() < kMostOpenFiles) open_.insert(handle);
-        co_return envelope->body;
+        // What was opened for somebody who has gone meanwhile is open all the same.
+        std::string handle = handle_in(message, session_);
+        if (is_opaque_id(handle)) unused_.try_send(handle);
     }
+    question_.reset();
+    gone_.cancel();
 }
 
-template <class Answer, class Matches>
-Task<FolderResult<Answer>> FolderClient::next_matching(Matches matches) {
-    for (;;) {
-        const auto message = co_await next_message();
-        if (!message) co_return std::unexpected(v1::Offline);
-        const Answer* answer = message->template as<Answer>();
-        if (answer && matches(*answer)) co_return *answer;
-    }
-}
-
-template <class Answer, class Matches>
-Task<FolderResult<Answer>> FolderClient::ask(proto::Body request, Matches matches) {
+template <class Answer>
+Task<FolderResult<Answer>> FolderClient::ask(proto::Body request,
+                                             std::function<bool(const Answer&)> is_answer) {
+    const async::Mutex::Guard turn = co_await asking_.lock();
+    if (gone_.is_cancelled()) co_return std::unexpected(v1::Offline);
+    auto [reply, answer] = async::one_shot<proto::Body>();
+    question_.emplace(
+        [is_answer = std::move(is_answer)](const proto::Body& message) {
+            const Answer* candidate = message.as<Answer>();
+            return candidate && is_answer(*candidate);
+        },
+        std::move(reply));
     const auto sent = co_await link_->send(std::move(request));
     if (!sent) co_return std::unexpected(v1::Offline);
-    auto answer = co_await async::with_timeout(kPatience, next_matching<Answer>(std::move(matches)));
-    if (!answer) co_return std::unexpected(v1::Timeout);
-    if (!*answer) co_return *std::move(answer);
-    const auto checked = engine::files::checked((*answer)->error());
+    const auto message = co_await async::with_timeout(kPatience, std::move(answer));
+    if (!message) co_return std::unexpected(v1::Timeout);
+    if (!*message) co_return std::unexpected(v1::Offline);
+    const Answer& result = *(*message)->template as<Answer>();
+    const auto checked = engine::files::checked(result.error());
     if (!checked) co_return std::unexpected(checked.error());
-    co_return *std::move(answer);
+    co_return result;
+}
+
+template <class Answer, class Request>
+Task<FolderResult<Answer>> FolderClient::ask_in_session(Request request) {
+    if (last_number_ == std::numeric_limits<std::uint64_t>::max())
+        co_return std::unexpected(v1::ProtocolError);
+    const std::uint64_t number = ++last_number_;
+    request.set_session_id(session_);
+    request.set_op_id(number);
+    co_return co_await ask<Answer>(std::move(request), [this, number](const Answer& each) {
+        return each.op_id() == number && each.session_id() == session_;
+    });
 }
 
 // ---- The folder ----
@@ -99,59 +130,48 @@ Task<FolderResult<void>> FolderClient::mount(std::string share, bool read_only) 
     co_return FolderResult<void>();
 }
 
+Task<FolderResult<void>> FolderClient::unmount() {
+    return stop("");
+}
+
 Task<FolderResult<v1::FolderOpResult>> FolderClient::request(v1::FolderOpRequest operation) {
-    if (last_number_ == std::numeric_limits<std::uint64_t>::max())
-        co_return std::unexpected(v1::ProtocolError);
-    const std::uint64_t number = ++last_number_;
-    operation.set_session_id(session_);
-    operation.set_op_id(number);
-    co_return co_await ask<v1::FolderOpResult>(
-        std::move(operation), [this, number](const v1::FolderOpResult& each) {
-            return each.op_id() == number && each.session_id() == session_;
-        });
+    return ask_in_session<v1::FolderOpResult>(std::move(operation));
 }
 
 // ---- Its files ----
 
 Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::open(std::string node,
                                                               v1::FolderOpenRequest::Mode mode) {
-    if (last_number_ == std::numeric_limits<std::uint64_t>::max())
-        co_return std::unexpected(v1::ProtocolError);
-    const std::uint64_t number = ++last_number_;
     v1::FolderOpenRequest request;
-    request.set_session_id(session_);
-    request.set_op_id(number);
     request.set_node_id(std::move(node));
     request.set_mode(mode);
     request.set_truncate(mode == v1::FolderOpenRequest::Write);
-    const auto opened = co_await ask<v1::FolderOpenResult>(
-        std::move(request), [this, number](const v1::FolderOpenResult& each) {
-            return each.op_id() == number && each.session_id() == session_;
-        });
+    const auto opened = co_await ask_in_session<v1::FolderOpenResult>(std::move(request));
     if (!opened) co_return std::unexpected(opened.error());
     if (!opened->has_attrs()) co_return std::unexpected(v1::ProtocolError);
-    auto contents = co_await attach(opened->handle_id());
-    if (!contents) co_return failure(contents);
-    co_return OpenFile{opened->attrs(), opened->handle_id(), *std::move(contents)};
+    co_return co_await attach(opened->handle_id(), opened->attrs());
 }
 
-Task<FolderResult<std::unique_ptr<RemoteFile>>> FolderClient::attach(std::string handle) {
+Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::create(std::string parent, std::string name) {
+    v1::FolderOpRequest request;
+    v1::FolderOpRequest::Create& create = *request.mutable_create();
+    create.set_parent_node_id(std::move(parent));
+    create.set_name(std::move(name));
+    create.set_mode(kModeOfFiles);
+    create.set_exclusive(true);
+    const auto created = co_await ask_in_session<v1::FolderOpResult>(std::move(request));
+    if (!created) co_return std::unexpected(created.error());
+    co_return co_await attach(created->handle_id(), created->attrs());
+}
+
+Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::attach(std::string handle,
+                                                                v1::FolderAttrs attributes) {
     if (!is_opaque_id(handle)) co_return std::unexpected(v1::ProtocolError);
+    OpenHandle open(unused_, handle);
     auto stream = co_await link_->open_stream("folder_" + session_ + '_' + handle);
     if (!stream) co_return std::unexpected(v1::Offline);
-    co_return std::make_unique<FileStream>(*std::move(stream));
-}
-
-Task<FolderResult<void>> FolderClient::close_files() {
-    while (!open_.empty()) {
-        const auto stopped = co_await stop(std::move(open_.extract(open_.begin()).value()));
-        if (!stopped) co_return stopped;
-    }
-    co_return FolderResult<void>();
-}
-
-Task<FolderResult<void>> FolderClient::unmount() {
-    return stop("");
+    co_return OpenFile{std::move(attributes), std::move(handle),
+                       std::make_unique<FileStream>(std::move(open), *std::move(stream))};
 }
 
 Task<FolderResult<void>> FolderClient::stop(std::string handle) {
@@ -163,11 +183,8 @@ Task<FolderResult<void>> FolderClient::stop(std::string handle) {
     co_return FolderResult<void>();
 }
 
-Task<> FolderClient::gone() {
-    std::optional<proto::Body> message;
-    do {
-        message = co_await next_message();
-    } while (message);
+Task<> FolderClient::close_files(async::Receiver<std::string> handles) {
+    while (auto handle = co_await handles.recv()) co_await stop(*std::move(handle));
 }
 
 }  // namespace pelisto::folders

@@ -76,12 +76,17 @@ Task<> work() {
     }
     EXPECT_EQ(host.folder.text("a"), std::string(2 << 20, 'x'));
 
-    // Both are still open there, though the first has no user any more.
-    EXPECT_EQ(host.folder.open_files.size(), 2);
-    co_await folder.close_files();
+    const auto created = co_await folder.create(folder.root(), "b");
+    EXPECT_TRUE(created);
+    {
+        const auto given_up =
+            async::start(folder.open(found->attrs().node_id(), v1::FolderOpenRequest::Read));
+        co_await async::sleep(1ms);  // the answer needs ten
+    }
+    co_await async::sleep(1s);
+    EXPECT_EQ(host.folder.open_files.size(), 2) << "two have no user any more";
     co_await folder.unmount();
     co_await async::sleep(1s);
-    EXPECT_TRUE(host.folder.open_files.empty());
     EXPECT_TRUE(host.sessions.empty());
 }
 

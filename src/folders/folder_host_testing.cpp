@@ -62,9 +62,8 @@ Task<std::vector<proto::Body>> FolderHost::answer(proto::Body message) {
         v1::FolderOpenResult answer;
         answer.set_session_id(open->session_id());
         answer.set_op_id(open->op_id());
-        const auto opened = co_await folder.open(open->node_id(), open->mode());
-        answer.set_handle_id(opened->handle);
-        *answer.mutable_attrs() = opened->attributes;
+        answer.set_handle_id(folder.open_handle(open->node_id(), open->mode()));
+        *answer.mutable_attrs() = folder.attributes(open->node_id());
         if (lie_of_open) lie_of_open(answer);
         answers.emplace_back(answer);
     } else if (const auto* operation = message.as<v1::FolderOpRequest>()) {
@@ -83,7 +82,7 @@ Task<std::vector<proto::Body>> FolderHost::answer(proto::Body message) {
 
 Task<> FolderHost::serve_file(link::DataStream stream) {
     const std::string handle = stream.name().substr(stream.name().size() - 32);
-    const auto file = co_await folder.attach(handle);
+    const auto file = folder.contents(handle);
     FrameBytes bytes{stream.bytes()};
     for (;;) {
         const auto request = co_await proto::read_stream_header(bytes);
@@ -94,11 +93,11 @@ Task<> FolderHost::serve_file(link::DataStream stream) {
         Bytes payload(request->kind() == Header::Write ? request->payload_bytes() : 0);
         if (request->kind() == Header::Write) {
             co_await quic::read_all(stream.bytes(), payload);
-            co_await (*file)->write(request->offset(), payload);
+            co_await file->write(request->offset(), payload);
             payload.clear();
             answer.set_kind(Header::WriteDone);
         } else {
-            payload = (co_await (*file)->read(request->offset(), request->payload_bytes())).value();
+            payload = (co_await file->read(request->offset(), request->payload_bytes())).value();
             answer.set_kind(payload.empty() ? Header::EndOfFile : Header::ReadData);
             answer.set_payload_bytes(static_cast<std::uint32_t>(payload.size()));
         }

@@ -12,7 +12,10 @@ namespace {
 
 class MemoryFile final : public RemoteFile {
 public:
-    explicit MemoryFile(std::string& text) : text_(text) {}
+    MemoryFile(std::string& text, std::function<void()> closed) : text_(text), closed_(std::move(closed)) {}
+    MemoryFile(const MemoryFile&) = delete;
+    MemoryFile& operator=(const MemoryFile&) = delete;
+    ~MemoryFile() override { closed_(); }
 
     Task<FolderResult<Bytes>> read(std::uint64_t offset, std::size_t most) override {
         const std::string_view rest = std::string_view(text_).substr(std::min(offset, text_.size()), most);
@@ -26,6 +29,7 @@ public:
 
 private:
     std::string& text_;
+    std::function<void()> closed_;
 };
 
 }  // namespace
@@ -107,8 +111,7 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
                                           create.directory() ? std::nullopt : std::optional(std::string()));
             *result.mutable_attrs() = attributes(node);
             if (create.directory()) return v1::None;
-            result.set_handle_id(new_id());
-            open_files[result.handle_id()] = node;
+            result.set_handle_id(open_handle(node, v1::FolderOpenRequest::Write));
             return v1::None;
         }
         case v1::FolderOpRequest::kRemove: {
@@ -144,26 +147,30 @@ Task<FolderResult<v1::FolderOpResult>> MemoryFolder::request(v1::FolderOpRequest
     co_return result;
 }
 
+std::string MemoryFolder::open_handle(const std::string& node, v1::FolderOpenRequest::Mode mode) {
+    if (mode == v1::FolderOpenRequest::Write) nodes.at(node).text = "";
+    std::string handle = new_id();
+    open_files[handle] = node;
+    return handle;
+}
+
+std::unique_ptr<RemoteFile> MemoryFolder::contents(const std::string& handle) {
+    return std::make_unique<MemoryFile>(*nodes.at(open_files.at(handle)).text, [] {});
+}
+
+RemoteFolder::OpenFile MemoryFolder::open_file(const std::string& node, v1::FolderOpenRequest::Mode mode) {
+    const std::string handle = open_handle(node, mode);
+    return {attributes(node), handle,
+            std::make_unique<MemoryFile>(*nodes.at(node).text, [this, handle] { open_files.erase(handle); })};
+}
+
 Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::open(std::string node,
                                                               v1::FolderOpenRequest::Mode mode) {
-    if (mode == v1::FolderOpenRequest::Write) nodes.at(node).text = "";
-    const std::string handle = new_id();
-    open_files[handle] = node;
-    auto contents = co_await attach(handle);
-    co_return OpenFile{attributes(node), handle, *std::move(contents)};
+    co_return open_file(node, mode);
 }
 
-Task<FolderResult<std::unique_ptr<RemoteFile>>> MemoryFolder::attach(std::string handle) {
-    co_return std::make_unique<MemoryFile>(*nodes.at(open_files.at(handle)).text);
-}
-
-Task<FolderResult<void>> MemoryFolder::close_files() {
-    open_files.clear();
-    co_return FolderResult<void>();
-}
-
-Task<> MemoryFolder::gone() {
-    co_await is_gone.cancelled();
+Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::create(std::string parent, std::string name) {
+    co_return open_file(make(std::move(parent), std::move(name), ""), v1::FolderOpenRequest::Write);
 }
 
 }  // namespace pelisto::folders::testing

@@ -25,9 +25,15 @@ public:
     const std::string& root() const override { return root_; }
     async::Task<FolderResult<v1::FolderOpResult>> request(v1::FolderOpRequest operation) override;
     async::Task<FolderResult<OpenFile>> open(std::string node, v1::FolderOpenRequest::Mode mode) override;
-    async::Task<FolderResult<std::unique_ptr<RemoteFile>>> attach(std::string handle) override;
-    async::Task<FolderResult<void>> close_files() override;
-    async::Task<> gone() override;
+    async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name) override;
+    async::CancelToken::Cancelled gone() const override { return is_gone.cancelled(); }
+
+    // For whoever shares it: opens a file until its handle is taken out of `open_files`, and gives what such
+    // a handle stands for.
+    std::string open_handle(const std::string& node, v1::FolderOpenRequest::Mode mode);
+    std::unique_ptr<RemoteFile> contents(const std::string& handle);
+
+    v1::FolderAttrs attributes(const std::string& node) const;
 
     struct Node {
         std::string parent;
@@ -44,8 +50,8 @@ private:
     std::string new_id() const;
     std::string make(std::string parent, std::string name, std::optional<std::string> text);
     std::string child(std::string_view parent, std::string_view name) const;  // empty if there is none
-    v1::FolderAttrs attributes(const std::string& node) const;
     v1::FolderError carry_out(const v1::FolderOpRequest& operation, v1::FolderOpResult& result);
+    OpenFile open_file(const std::string& node, v1::FolderOpenRequest::Mode mode);
     void list(const v1::FolderOpRequest::Readdir& page, v1::FolderOpResult& result) const;
 
     const std::string root_ = new_id();

@@ -65,14 +65,8 @@ Task<EngineResult<v1::FolderShare>> find_share(FolderClient& folder, std::string
     co_return *share;
 }
 
-// Gives the reason why it ended. A link may end while a client is being served, too.
-Task<std::string> serve(DavServer& server, RemoteFolder& folder, link::PeerLink& link) {
-    auto end = co_await async::select(server.run(folder), link.closed());
-    co_return end.index() == 0 ? std::get<0>(std::move(end)) : "remote folder connection closed";
-}
-
-Task<EngineError> show(FolderClient& folder, link::PeerLink& link, const v1::FolderShare& share,
-                       bool read_only, std::shared_ptr<Bookmarks> bookmarks) {
+Task<EngineError> show(FolderClient& folder, const v1::FolderShare& share, bool read_only,
+                       std::shared_ptr<Bookmarks> bookmarks) {
     const auto token = engine::files::random_id();
     if (!token) co_return RandomError();
     auto server = DavServer::bind(*token, read_only);
@@ -82,7 +76,7 @@ Task<EngineError> show(FolderClient& folder, link::PeerLink& link, const v1::Fol
                                                           .token = *token,
                                                           .share = share.share_id(),
                                                           .display_name = share.display_name()});
-    auto serving = serve(*server, folder, link);
+    auto serving = server->run(folder);
     // File managers may look at the place as soon as they see it.
     auto first = co_await async::select(serving, async::with_timeout(kShortcutLimit, location.install()));
     if (first.index() == 0) co_return webdav_error(std::get<0>(first));
@@ -117,7 +111,7 @@ Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
         log::warn(kTarget, "Remote folder mount failed", {{"error", v1::FolderError_Name(mounted.error())}});
         co_return std::unexpected(EngineError::Temporary("remote folder mount failed"));
     }
-    auto error = co_await show(folder, **link, *share, read_only, std::move(bookmarks));
+    auto error = co_await show(folder, *share, read_only, std::move(bookmarks));
     co_await async::with_timeout(kFarewell, folder.unmount());
     co_return std::unexpected(std::move(error));
 }

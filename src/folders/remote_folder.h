@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/sync.h"
 #include "async/task.h"
 #include "base/bytes.h"
 #include "base/result.h"
@@ -18,7 +19,8 @@ namespace pelisto::folders {
 template <class T>
 using FolderResult = Result<T, v1::FolderError>;
 
-// The contents of an open file. After a failure it gives and takes nothing any more.
+// The contents of an open file, which is closed there when this is dropped. After a failure it gives and
+// takes nothing any more.
 class RemoteFile {
 public:
     virtual ~RemoteFile() = default;
@@ -30,7 +32,7 @@ public:
     virtual async::Task<FolderResult<void>> write(std::uint64_t offset, ByteView bytes) = 0;
 };
 
-// One request at a time, and each is awaited at once.
+// Several programs may work in it at once. Its files don't outlive it.
 class RemoteFolder {
 public:
     struct OpenFile {
@@ -49,14 +51,11 @@ public:
 
     virtual async::Task<FolderResult<OpenFile>> open(std::string node, v1::FolderOpenRequest::Mode mode) = 0;
 
-    // Gives the contents of a file that was made, which is open already.
-    virtual async::Task<FolderResult<std::unique_ptr<RemoteFile>>> attach(std::string handle) = 0;
+    // Makes a file where there is none of that name, and opens it to be written.
+    virtual async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name) = 0;
 
-    // Closes all files that are still open, also those whose users were dropped.
-    virtual async::Task<FolderResult<void>> close_files() = 0;
-
-    // Takes what the other device tells by itself, while nothing is asked. Ready once the folder is gone.
-    virtual async::Task<> gone() = 0;
+    // Ready once the device has left, or shares it no more.
+    virtual async::CancelToken::Cancelled gone() const = 0;
 };
 
 }  // namespace pelisto::folders

@@ -25,7 +25,7 @@ struct Configuration {
     std::string profile;  // names the credentials, so that several can be kept
     std::uint32_t protocol_version = 0;
     bool receive_terminal = false;
-    std::optional<platform::SocketAddress> ssh_server;  // offered to peers
+    std::optional<platform::SocketAddress> ssh_server;   // offered to peers
     std::vector<folders::MountSelection> folder_mounts;  // shown on this device
     std::optional<std::filesystem::path> ui_executable;
     std::optional<std::string> edition;
