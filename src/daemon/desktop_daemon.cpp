@@ -9,6 +9,7 @@
 #include "daemon/live_preferences.h"
 #include "daemon/settings.h"
 #include "daemon/sign_in.h"
+#include "daemon/tray.h"
 #include "engine/supervisor.h"
 #include "fleet/fleet_engine.h"
 #include "ipc/server.h"
@@ -219,6 +220,7 @@ Task<> DesktopDaemon::State::run() {
     };
     keep(supervisor, "ipc",
          [this] { return serve_local_channel(socket, controller, document.subscribe(), shutdown); });
+    keep(supervisor, "tray", [this] { return show_in_tray(document.subscribe(), controller); });
     if (session) {
         keep(supervisor, "credentials",
              [this] { return restore_account(session->offline, session->cloud.auth); });

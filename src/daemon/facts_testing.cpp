@@ -24,10 +24,11 @@ Facts Sources::facts(ui_core::ReleaseProfile profile) const {
 
 void Sources::show_fleet(int level) {
     const Timestamp now = *Timestamp::parse("2026-01-02T03:04:05Z");
-    test_account.local.fields.last_seen_at = now;
-    const model::DeviceRecord& local = test_account.local;
+    model::DeviceRecord& local = test_account.context.local;
+    local.fields.name = "Masa";
+    local.fields.last_seen_at = now;
     test_account.devices.set({local});
-    account.set(test_account.context());
+    account.set(test_account.context);
     const std::vector<model::BatterySource> batteries{{model::SourceId::for_device(local.id),
                                                        {.reporter = local.id,
                                                         .name = local.fields.name,

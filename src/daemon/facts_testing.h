@@ -16,7 +16,8 @@ struct Sources {
     // The account is there, with this device, whose battery has so many percent.
     void show_fleet(int level = 50);
 
-    engine::testing::TestAccount test_account;
+    cloud::testing::TestFleet test_fleet;
+    engine::testing::TestAccount test_account{test_fleet};
 
     async::Watch<ui_core::Preferences> preferences;
     async::Watch<bool> alerts_shown{true};

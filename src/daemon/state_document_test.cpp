@@ -100,6 +100,31 @@ TEST(StateDocument, ShowsTheFleetToStatusBarsAndTheDesktop) {
     EXPECT_TRUE(state_document(sources.facts()).desktop->fleet.alerts.empty());
 }
 
+TEST(StateDocument, ShowsWhoHasATerminalHere) {
+    Sources sources;
+    sources.show_fleet();
+    const auto shown = [&] {
+        const ipc::StateDocument document = state_document(sources.facts(ui_core::ReleaseProfile::Full));
+        return text(document.desktop->features) + text(document.desktop->privacy);
+    };
+    EXPECT_EQ(shown(),
+              R"({"terminal":{"sections":[{"actions":[],"rows":[],)"
+              R"("title":"Bu bilgisayardaki oturumlar"}],"status":"Açık terminal oturumu yok."}}[])");
+
+    auto session = sources.terminals.reserve("7");
+    session->publish({.label = "Dizüstü"});
+    const std::string stop = R"({"id":"terminal-stop:7","inputs":[],"label":"Oturumu durdur"})";
+    const auto row = [&](const std::string& detail) {
+        return R"({"terminal":{"sections":[{"actions":[],"rows":[{"actions":[)" + stop + R"(],"detail":")" +
+               detail + R"(","title":"Dizüstü"}],"title":"Bu bilgisayardaki oturumlar"}],"status":null}})";
+    };
+    EXPECT_EQ(shown(), row("Bağlantı bekleniyor") + "[]");
+    session->data_connected();
+    EXPECT_EQ(shown(), row("Bağlı") + R"([{"stop":)" + stop +
+                           R"(,"text":"Dizüstü bu bilgisayarda terminal kullanıyor"}])");
+    EXPECT_TRUE(state_document(sources.facts()).desktop->features.empty()) << "the small edition has none";
+}
+
 TEST(StateDocument, DescribesTheSettingsOfWhoIsSignedIn) {
     Sources sources;
     const auto actions = [&] {
@@ -116,8 +141,8 @@ TEST(StateDocument, DescribesTheSettingsOfWhoIsSignedIn) {
     sources.show_fleet();
     EXPECT_EQ(actions(), "battery-alerts:false ");
 
-    sources.test_account.devices.set({sources.test_account.local, {.id = model::device_id(2)}});
-    sources.user.set(model::SignedInUser{.user_id = sources.test_account.user});
+    sources.test_account.devices.set({sources.test_account.context.local, {.id = model::device_id(2)}});
+    sources.user.set(model::SignedInUser{.user_id = "ada"});
     sources.offline_record.set(true);
     sources.alerts_shown.set(false);
     EXPECT_EQ(actions(), "revoke-peer:00 clear-offline-account battery-alerts:true sign-out delete-account ");

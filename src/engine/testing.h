@@ -1,22 +1,26 @@
 #pragma once
 
-#include "cloud/testing.h"
+#include "async/watch.h"
+#include "cloud/repository_testing.h"
 #include "engine/account_context.h"
 #include "model/ids_testing.h"
 
-#include <string>
 #include <vector>
 
 namespace pelisto::engine::testing {
 
-// An account of the small cloud without an engine that works for it: for tests of what gets its context.
+// Ada's account as one of her devices works for it. What the device knows of the others is up to the test.
 struct TestAccount {
-    AccountContext context() const;
+    explicit TestAccount(const cloud::testing::TestFleet& fleet, int number = 1)
+        : context{.account = "ada",
+                  .local = {model::device_id(number), {.name = "Desk", .app_version = "1"}},
+                  .repository = fleet.device(number),
+                  .devices = devices.subscribe(),
+                  .link = nullptr} {}
 
-    std::string user = "ada";
-    model::DeviceRecord local{.id = model::device_id(1), .fields = {.name = "Masa", .app_version = "1.0.0"}};
-    cloud::testing::TestSession cloud;
-    async::Watch<std::vector<model::DeviceRecord>> devices{std::vector{local}};
+    async::Watch<std::vector<model::DeviceRecord>> devices{
+        {{model::device_id(1), {.name = "Desk"}}, {model::device_id(2), {.name = "Phone"}}}};
+    AccountContext context;
 };
 
 }  // namespace pelisto::engine::testing

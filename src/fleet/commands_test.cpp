@@ -1,7 +1,7 @@
 #include "fleet/commands.h"
 
 #include "async/async.h"
-#include "fleet/account_testing.h"
+#include "engine/testing.h"
 #include "link/testing.h"
 #include "model/command.h"
 
@@ -72,7 +72,7 @@ struct Phone {
     }
 
     TestFleet& fleet;
-    testing::TestAccount account;
+    engine::testing::TestAccount account;
     std::shared_ptr<link::testing::PlayedLinks> links = std::make_shared<link::testing::PlayedLinks>();
     std::vector<bool> rung;
     Duration takes{};  // to ring

@@ -2,7 +2,7 @@
 
 #include "base/testing.h"
 #include "cloud/repository_reads.h"
-#include "fleet/account_testing.h"
+#include "engine/testing.h"
 #include "model/identity.h"
 
 #include <algorithm>
@@ -20,6 +20,7 @@ using cloud::testing::play;
 using cloud::testing::TestFleet;
 using engine::EngineError;
 using engine::EngineResult;
+using engine::testing::TestAccount;
 using model::BatteryAlert;
 using model::BatteryComponent;
 using model::ChargeState;
@@ -29,7 +30,6 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::Pair;
 using ::testing::SizeIs;
-using testing::TestAccount;
 
 const SourceId kOwn = SourceId::for_device(device_id(1));
 const std::string kCommit = "POST documents:commit";

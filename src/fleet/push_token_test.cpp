@@ -1,7 +1,7 @@
 #include "fleet/push_token.h"
 
 #include "async/async.h"
-#include "fleet/account_testing.h"
+#include "engine/testing.h"
 
 #include <algorithm>
 
@@ -30,7 +30,7 @@ Task<long> writes(cloud::testing::TestFleet& fleet, Token& token, Token next) {
 }
 
 Task<> follow_a_token(cloud::testing::TestFleet& fleet) {
-    testing::TestAccount account(fleet);
+    engine::testing::TestAccount account(fleet);
     auto devices = account.devices.get();
     devices[0].fields.push_token = "a";
     account.devices.set(devices);

@@ -3,7 +3,7 @@
 #include "async/async.h"
 #include "cloud/repository_commands.h"
 #include "cloud/repository_reads.h"
-#include "fleet/account_testing.h"
+#include "engine/testing.h"
 
 #include <gmock/gmock.h>
 
@@ -13,10 +13,10 @@ namespace {
 using namespace std::chrono_literals;
 using async::Task;
 using cloud::testing::TestFleet;
+using engine::testing::TestAccount;
 using link::LinkError;
 using model::device_id;
 using ::testing::IsEmpty;
-using testing::TestAccount;
 
 Task<> wake_a_phone(TestFleet& fleet) {
     const TestAccount account(fleet);
