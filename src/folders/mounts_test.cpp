@@ -24,7 +24,7 @@ const std::string kShare(FolderHost::kShare);
 // Device 1 shows what 2 and 3 share, the latter being none that is known there.
 class Mounts {
 public:
-    Mounts() {
+    explicit Mounts(const cloud::testing::TestFleet& fleet) : account_(fleet) {
         std::vector<model::DeviceRecord> records = devices_.records();
         for (model::DeviceRecord& record : records)
             record.fields.capabilities.insert(testing::kSharesFolders);
@@ -44,7 +44,7 @@ public:
     }
 
     Task<Task<EngineResult<void>>> run() {
-        engine::AccountContext context = account_.context();
+        engine::AccountContext context = account_.context;
         context.link = co_await devices_.join(1);
         const auto feature = show_folders(
             LinkedDevices::id(1),
@@ -70,8 +70,8 @@ private:
     std::map<int, std::shared_ptr<link::LinkSession>> sessions_;
 };
 
-Task<> come_and_go() {
-    Mounts mounts;
+Task<> come_and_go(cloud::testing::TestFleet& fleet) {
+    Mounts mounts(fleet);
     auto host = co_await mounts.join(2);
     const auto other = co_await mounts.join(3);
     auto running = async::start(co_await mounts.run());
@@ -104,8 +104,7 @@ Task<> come_and_go() {
 }
 
 TEST(Mounts, ComeAndGoWithTheirDevice) {
-    async::Loop loop(async::Loop::Time::Virtual);
-    loop.run(come_and_go());
+    cloud::testing::play(come_and_go);
 }
 
 TEST(Mounts, AreOfOtherDevices) {
