@@ -7,6 +7,7 @@
 #include "daemon/terminals.h"
 #include "engine/error.h"
 #include "fleet/fleet_engine.h"
+#include "folders/mounts.h"
 #include "model/device.h"
 #include "platform/keyring.h"
 #include "ui-core/release_profile.h"
@@ -17,6 +18,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace pelisto::daemon {
 
@@ -38,6 +40,10 @@ struct Session {
     // where there is one, and somebody who is asked. Once.
     engine::EngineResult<void> enable_terminal(std::shared_ptr<DesktopConsent> consent,
                                                std::optional<platform::SocketAddress> ssh_server);
+
+    // Shows folders of other devices on this one, for as long as somebody is signed in. After a failure the
+    // session is of no use.
+    engine::EngineResult<void> show_folders(std::vector<folders::MountSelection> selections);
 
     // Takes out what a release does not have. After a failure the session is of no use.
     engine::EngineResult<void> restrict_to(ui_core::ReleaseProfile profile);

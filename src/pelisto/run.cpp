@@ -110,6 +110,10 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
     if (!configuration.receive_terminal) consent = nullptr;
     const auto enabled = session->enable_terminal(std::move(consent), configuration.ssh_server);
     if (!enabled) print_failure("Terminal başlatılamadı. " + enabled.error().text());
+    if (!configuration.folder_mounts.empty()) {
+        auto shown = session->show_folders(configuration.folder_mounts);
+        if (!shown) return failure(shown);
+    }
     return session;
 }
 
