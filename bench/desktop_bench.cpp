@@ -10,6 +10,9 @@
 #include "tests/desktop/daemon.h"
 #include "tests/desktop/fleet.h"
 
+#include <QTest>
+#include <QWindow>
+#include <algorithm>
 #include <cstdlib>
 
 #include <benchmark/benchmark.h>
@@ -52,6 +55,30 @@ void DesktopOneChangedValue(benchmark::State& state) {
     }
 }
 BENCHMARK(DesktopOneChangedValue)->Unit(benchmark::kMillisecond);
+
+// One step of a device across the map, until the window is painted. 16 ms would be 60 pictures a second.
+void DesktopDrag(benchmark::State& state) {
+    LargeFleet fleet;
+    fleet.state.mode = ui::Mode::Popup;
+    fleet.tree.resize(1360, 900);
+    fleet.show();
+    fleet.tree.show();
+    const bool is_seen = QTest::qWaitForWindowExposed(&fleet.tree);
+    const auto widgets = fleet.tree.findChildren<QWidget*>();
+    const auto node = std::ranges::find(widgets, "Bilgisayar 20", &QWidget::accessibleName);
+    if (!is_seen || node == widgets.end()) return state.SkipWithError("there is nothing to drag");
+    (*node)->setFocus();  // which scrolls it into view
+    const QPoint start = (*node)->mapTo(&fleet.tree, QPoint(40, 30));
+    QWindow* window = fleet.tree.windowHandle();
+    QTest::mousePress(window, Qt::LeftButton, {}, start);
+    int step = 0;
+    for (auto _ : state) {
+        ++step;
+        QTest::mouseMove(window, start + QPoint(step % 200, step % 90));
+        QCoreApplication::processEvents();
+    }
+}
+BENCHMARK(DesktopDrag)->Unit(benchmark::kMillisecond);
 
 // The program, and how it asks a daemon.
 struct Window {

@@ -9,6 +9,7 @@
 #include "daemon/live_preferences.h"
 #include "daemon/settings.h"
 #include "daemon/sign_in.h"
+#include "daemon/tray.h"
 #include "engine/supervisor.h"
 #include "fleet/fleet_engine.h"
 #include "ipc/server.h"
@@ -168,6 +169,7 @@ Controller::Parts DesktopDaemon::State::parts_of(ReleaseProfile profile,
         parts.privacy_policy = session->privacy_policy;
         parts.offline = session->offline;
         parts.fleet = engine->handle();
+        parts.terminals = session->terminals;
         parts.user = session->cloud.auth->user();
     }
     return parts;
@@ -183,6 +185,7 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
               .user = constant<std::optional<model::SignedInUser>>(),
               .offline_record = constant(false),
               .questions = consent->questions(),
+              .terminals = constant<terminal::LocalTerminals>(),
               .health = constant<FleetHealth>(),
               .fleet = constant<fleet::FleetView>(),
               .fleet_features = constant<engine::FeatureSupervisor::Health>(),
@@ -203,6 +206,8 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
     all.fleet = fleet.view;
     all.fleet_features = fleet.features;
     if (sign_in) all.sign_in = sign_in->status();
+    all.has_terminals = session->terminals.has_value();
+    if (session->terminals) all.terminals = session->terminals->admin.observe();
     return all;
 }
 
@@ -215,6 +220,7 @@ Task<> DesktopDaemon::State::run() {
     };
     keep(supervisor, "ipc",
          [this] { return serve_local_channel(socket, controller, document.subscribe(), shutdown); });
+    keep(supervisor, "tray", [this] { return show_in_tray(document.subscribe(), controller); });
     if (session) {
         keep(supervisor, "credentials",
              [this] { return restore_account(session->offline, session->cloud.auth); });

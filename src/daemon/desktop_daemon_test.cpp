@@ -5,6 +5,7 @@
 #include "daemon/consent.h"
 #include "daemon/testing.h"
 #include "ipc/client.h"
+#include "platform/session_bus_testing.h"
 
 #include <stdexcept>
 
@@ -21,12 +22,15 @@ using testing::DaemonRun;
 using ::testing::IsEmpty;
 using testing::session_of;
 
+// In a desktop session that shows no icons.
 void play(Task<> test) {
+    const platform::testing::TestBus session;
     async::Loop(async::Loop::Time::Virtual).run(std::move(test));
 }
 
 constexpr std::string_view kRunning =
-    R"({"ipc":{"error":null,"restarts":0,"retryInMs":null,"state":"running"}})";
+    R"({"ipc":{"error":null,"restarts":0,"retryInMs":null,"state":"running"},)"
+    R"("tray":{"error":null,"restarts":0,"retryInMs":null,"state":"running"}})";
 
 Task<> run_without_a_session() {
     const LogCapture log;

@@ -11,6 +11,7 @@
 #include "model/alert.h"
 #include "model/capability.h"
 #include "model/signed_in_user.h"
+#include "terminal/terminal_admin.h"
 #include "ui-core/preferences.h"
 #include "ui-core/release_profile.h"
 
@@ -29,6 +30,7 @@ struct Facts {
     ui_core::ReleaseProfile profile{};
     std::optional<model::CapabilitySet> capabilities;  // of this device; none without a configuration
     bool has_privacy_policy = false;
+    bool has_terminals = false;
 
     async::WatchReader<ui_core::Preferences> preferences;
     async::WatchReader<bool> alerts_shown;
@@ -39,6 +41,8 @@ struct Facts {
     async::WatchReader<bool> offline_record;  // somebody could go on without the cloud
     async::WatchReader<std::vector<ipc::PendingQuestion>> questions;
 
+    async::WatchReader<terminal::LocalTerminals> terminals;
+
     async::WatchReader<fleet::FleetHealth> health;
     async::WatchReader<fleet::FleetView> fleet;
     async::WatchReader<engine::FeatureSupervisor::Health> fleet_features;
@@ -48,7 +52,7 @@ struct Facts {
 
     auto readers() {
         return std::tie(preferences, alerts_shown, features, sign_in, restoring, user, offline_record,
-                        questions, health, fleet, fleet_features, account, arrangement, alerts);
+                        questions, terminals, health, fleet, fleet_features, account, arrangement, alerts);
     }
 };
 

@@ -75,12 +75,32 @@ EngineResult<void> Session::enable_google_sign_in(std::string_view profile, std:
     return {};
 }
 
+EngineResult<void> Session::enable_terminal(std::shared_ptr<DesktopConsent> consent,
+                                            std::optional<platform::SocketAddress> ssh_server) {
+    if (terminals || (ssh_server && !ssh_server->is_loopback())) {
+        return std::unexpected(EngineError::LocalSetup("invalid or duplicate desktop terminal setup"));
+    }
+    model::DeviceRecord offering = device;
+    offer(offering, kTerminalClient, true);
+    offer(offering, kTerminalHost, ssh_server && consent);
+    auto record = model::DeviceRecord::make(offering.id, std::move(offering.fields));
+    if (!record) return std::unexpected(EngineError::LocalSetup("invalid terminal capability"));
+    device = *std::move(record);
+    terminals.emplace();
+    ports.features.push_back(serve_terminals(*terminals, std::move(consent), ssh_server));
+    return {};
+}
+
 EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
     release_profile = profile;
     model::DeviceRecord allowed = device;
     allowed.fields.capabilities =
         ui_core::filter_capabilities(profile, std::move(allowed.fields.capabilities));
-    if (profile != ui_core::ReleaseProfile::Full) ports.links = nullptr;
+    if (!ui_core::runs_sync_engines(profile)) {
+        ports.links = nullptr;
+        ports.features.clear();
+        terminals.reset();
+    }
     if (!ports.links) offer(allowed, model::kPeerLink, false);
     if (!ports.alerts) offer(allowed, "battery.alerts", false);
     auto record = model::DeviceRecord::make(allowed.id, std::move(allowed.fields));

@@ -3,6 +3,7 @@
 #include "cloud/cloud_services.h"
 #include "cloud/desktop_google_sign_in.h"
 #include "daemon/offline_account.h"
+#include "daemon/terminals.h"
 #include "engine/error.h"
 #include "fleet/fleet_engine.h"
 #include "model/device.h"
@@ -32,6 +33,11 @@ struct Session {
     // changes nothing.
     engine::EngineResult<void> enable_google_sign_in(std::string_view profile, std::string_view client_json);
 
+    // Lets people reach the secure shells of other devices from here. Others reach the server of this machine
+    // where there is one, and somebody who is asked. Once.
+    engine::EngineResult<void> enable_terminal(std::shared_ptr<DesktopConsent> consent,
+                                               std::optional<platform::SocketAddress> ssh_server);
+
     // Takes out what a release does not have. After a failure the session is of no use.
     engine::EngineResult<void> restrict_to(ui_core::ReleaseProfile profile);
 
@@ -42,6 +48,7 @@ struct Session {
     cloud::CloudServices cloud;
     std::shared_ptr<OfflineAccount> offline;
     std::shared_ptr<cloud::DesktopGoogleSignIn> google_sign_in;  // null without a client for it
+    std::optional<Terminals> terminals;                          // once they are enabled
     std::optional<std::string> privacy_policy;                   // its address
     ui_core::ReleaseProfile release_profile = ui_core::ReleaseProfile::BatteryV1;
 };

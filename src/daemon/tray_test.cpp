@@ -5,6 +5,7 @@
 #include "platform/status_icon_testing.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <optional>
 #include <vector>
 
@@ -67,6 +68,12 @@ Task<> click_often(std::shared_ptr<SlowCommands> commands, pelisto::testing::Log
     document.reset();
     const auto ended = co_await tray;
     EXPECT_TRUE(ended);
+
+    ::setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);
+    document.emplace();
+    const auto alone = co_await show_in_tray(document->subscribe(), commands);
+    EXPECT_EQ(alone,
+              std::unexpected(engine::EngineError::Temporary("Windows notification area unavailable")));
 }
 
 TEST(Tray, CarriesOutClicksInTheirOrder) {

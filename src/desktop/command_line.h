@@ -6,13 +6,12 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <variant>
 #include <vector>
 
 namespace pelisto::desktop {
 
-inline constexpr std::string_view kUsage =
+inline constexpr const char* kUsage =
     "pelisto-desktop [--mode desktop|popup|widget] [--render-proofs]\n"
     "Başsız PNG dizini için PELISTO_PROOF_DIR kullanın.\n";
 

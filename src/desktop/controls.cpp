@@ -1,5 +1,6 @@
 #include "desktop/controls.h"
 
+#include "desktop/board_view.h"
 #include "desktop/paint.h"
 
 #include <QCheckBox>
@@ -171,57 +172,6 @@ private:
     }
 
     const Shown& shown_;
-};
-
-// Holds the piece that is being dragged, through all new pages.
-class BoardView final : public QWidget {
-public:
-    BoardView(QWidget* parent, const Shown& shown, Send send)
-        : QWidget(parent),
-          shown_(shown),
-          send_(std::move(send)) {
-        setMouseTracking(true);
-    }
-
-protected:
-    void paintEvent(QPaintEvent*) override {
-        Canvas canvas(this);
-        paint(canvas, *shown_.theme, draw(board(), drag_));
-    }
-    void mousePressEvent(QMouseEvent* event) override {
-        if (event->button() != Qt::LeftButton) return event->ignore();
-        respond(ui::PointerEvent::Press, *event);
-    }
-    void mouseMoveEvent(QMouseEvent* event) override { respond(ui::PointerEvent::Move, *event); }
-    void mouseReleaseEvent(QMouseEvent* event) override {
-        if (event->button() != Qt::LeftButton) return event->ignore();
-        respond(ui::PointerEvent::Release, *event);
-    }
-    void changeEvent(QEvent* event) override {
-        if (event->type() == QEvent::ActivationChange && !isActiveWindow())
-            follow(ui::respond(board(), drag_, {ui::PointerEvent::Interruption}));
-    }
-
-private:
-    const ui::Board& board() const { return node<ui::Board>(shown_); }
-
-    void respond(ui::PointerEvent::Kind kind, QMouseEvent& event) {
-        const ui::Point at{static_cast<float>(event.position().x()),
-                           static_cast<float>(event.position().y())};
-        event.setAccepted(follow(ui::respond(board(), drag_, {kind, at})));
-        constexpr Qt::CursorShape shapes[] = {Qt::ArrowCursor, Qt::PointingHandCursor, Qt::OpenHandCursor,
-                                              Qt::ClosedHandCursor};
-        setCursor(shapes[static_cast<int>(ui::cursor(board(), drag_, at))]);
-    }
-    bool follow(const ui::Response& response) {
-        if (response.redraw) update();
-        if (response.message) send_(*response.message);
-        return response.taken;
-    }
-
-    const Shown& shown_;
-    Send send_;
-    std::optional<ui::Drag> drag_;
 };
 
 void send_if_any(const Send& send, const std::optional<ui::Message>& message) {

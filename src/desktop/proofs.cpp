@@ -116,14 +116,14 @@ Result<void, std::string> render(const Proof& proof, Model model, const std::fil
 
 }  // namespace
 
-Result<void, std::string> render_proofs(const ipc::DesktopSnapshot& snapshot,
+Result<void, std::string> render_proofs(const ipc::DesktopSnapshot& snapshot, ui_core::ReleaseProfile profile,
                                         const std::filesystem::path& directory) {
     std::error_code error;
     std::filesystem::create_directories(directory, error);
     if (error) return std::unexpected(error.message());
     std::string failures;
     for (const Proof& proof : kProofs) {
-        const auto done = render(proof, Model::make(snapshot, ui_core::ReleaseProfile::BatteryV1), directory);
+        const auto done = render(proof, Model::make(snapshot, profile), directory);
         if (done) continue;
         if (!failures.empty()) failures += "\n";
         failures += std::string(proof.file) + ": " + done.error();

@@ -18,6 +18,7 @@ public:
         : QScrollBar(orientation, parent),
           theme_(theme) {
         setFocusPolicy(Qt::NoFocus);
+        setRange(0, 0);
         setSingleStep(20);  // a notch of the wheel is three of them
     }
 
@@ -121,7 +122,10 @@ void ScrollView::arrange(const ui::Scroll& scroll, QRect area, QSize content) {
     down_->setGeometry(inside.right() + 1 - lane, inside.top(), lane, inside.height());
     across_->setGeometry(inside.left(), inside.bottom() + 1 - lane, shown.width(), lane);
     set_range(*down_, content.height(), shown.height());
+    const bool was_wider = across_->maximum() > 0;
     set_range(*across_, scroll.horizontal ? content.width() : 0, shown.width());
+    if (was_wider || across_->maximum() == 0) return;
+    for (QScrollBar* bar : {across_, down_}) bar->setValue(bar->maximum() / 2);  // large pictures begin there
 }
 
 void ScrollView::reveal(QRect part) {

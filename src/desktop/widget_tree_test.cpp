@@ -209,7 +209,7 @@ TEST_F(Widgets, LookLikeNewOnesAfterAnyChange) {
             case 3: home.send(ui_core::intent::ShowDetail{devices[pick(4)].id}); break;
             case 4: home.send(ui_core::intent::CloseDetail()); break;
             case 5: home.desktop.device_edit = Rename{devices[pick(4)].id, "Ad"}; break;
-            case 6:
+            default:
                 home.desktop.appearance.color = pick(2) ? ui::ColorMode::Dark : ui::ColorMode::Light;
                 break;
         }

@@ -42,7 +42,7 @@ QIcon our_icon(const style::Theme& theme) {
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    paint(painter, theme, draw_hub({size / 2, size / 2}, size / 2 - 2));
+    paint(painter, theme, draw_hub({size / 2.0F, size / 2.0F}, size / 2.0F - 2));
     return picture;
 }
 

@@ -30,7 +30,7 @@ public:
             end_ = &end;
             const auto daemon = std::make_shared<made_up::Daemon>(made_up::fleet(async::utc_now()));
             auto serving = ipc::serve(std::move(socket), daemon, daemon->state(), end);
-            loop.run_turns(serving, 1);
+            EXPECT_FALSE(loop.run_turns(serving, 1));
             ready.set_value();
             loop.run(std::move(serving));
         });

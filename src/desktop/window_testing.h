@@ -3,6 +3,7 @@
 #include "desktop/window.h"
 
 #include <QTest>
+#include <QWindow>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -19,9 +20,34 @@ public:
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure() << "nothing says " << text.toStdString();
     }
+    ::testing::AssertionResult misses(const QString& text) {
+        if (QTest::qWaitFor([&] { return find(text) == nullptr; }, 10'000))
+            return ::testing::AssertionSuccess();
+        return ::testing::AssertionFailure() << "something still says " << text.toStdString();
+    }
     void click(const QString& text) {
         ASSERT_TRUE(sees(text));
         QTest::mouseClick(find(text), Qt::LeftButton);
+    }
+
+    // Goes there with the keyboard and presses it.
+    void press(const QString& text) {
+        ASSERT_TRUE(sees(text));
+        QWindow* screen = window_.widgets().windowHandle();
+        const QWidget* wanted = find(text);
+        for (int i = 0; i < 100 && QApplication::focusWidget() != wanted; ++i)
+            QTest::keyClick(screen, Qt::Key_Tab);
+        ASSERT_EQ(QApplication::focusWidget(), wanted);
+        QTest::keyClick(screen, Qt::Key_Return);
+    }
+
+    void drag(const QString& text, QPoint way) {
+        ASSERT_TRUE(sees(text));
+        const QPoint start = find(text)->mapTo(&window_.widgets(), QPoint(40, 30));
+        QWindow* screen = window_.widgets().windowHandle();
+        QTest::mousePress(screen, Qt::LeftButton, {}, start);
+        QTest::mouseMove(screen, start + way);
+        QTest::mouseRelease(screen, Qt::LeftButton, {}, start + way);
     }
 
     // Gives the device that is shown another name.
@@ -37,14 +63,16 @@ public:
     }
 
 private:
-    // What can be used and says that among other things, or something that says just that.
+    // What says just that, or begins with it, or says it among other things.
     QWidget* find(const QString& text) {
+        QWidget* found = nullptr;
         for (QWidget* widget : window_.widgets().findChildren<QWidget*>()) {
             const QString name = widget->accessibleName();
-            const bool is_control = widget->focusPolicy() != Qt::NoFocus;
-            if (widget->isEnabled() && (name == text || (is_control && name.contains(text)))) return widget;
+            if (!widget->isEnabled() || !name.contains(text)) continue;
+            if (name == text && widget->focusPolicy() != Qt::NoFocus) return widget;
+            if (!found || name == text) found = widget;
         }
-        return nullptr;
+        return found;
     }
 
     Window& window_;

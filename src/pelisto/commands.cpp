@@ -7,6 +7,7 @@
 #include "pelisto/configuration.h"
 #include "pelisto/installation.h"
 #include "pelisto/run.h"
+#include "pelisto/secure_shell_proxy.h"
 #include "pelisto/setup.h"
 #include "platform/local_socket.h"
 #include "platform/own_process.h"
@@ -88,11 +89,14 @@ async::Task<Done> start_device_action(Arguments arguments, ReleaseProfile) {
                                            ipc::request::DeviceAction{.device = *device, .action = *action});
 }
 
-async::Task<Done> relay_secure_shell(Arguments arguments, ReleaseProfile) {
+async::Task<Done> relay_secure_shell(Arguments arguments, ReleaseProfile profile) {
     if (!is_utf8(arguments[0])) co_return std::unexpected("Geçersiz cihaz kimliği.");
     const auto device = model::DeviceId::parse(arguments[0]);
     if (!device) co_return std::unexpected(device.error().text());
-    co_return std::unexpected("Bu sürümde cihazlar arası SSH bağlantısı yok.");
+    if (!ui_core::runs_sync_engines(profile)) {
+        co_return std::unexpected("Bu sürümde cihazlar arası SSH bağlantısı yok.");
+    }
+    co_return co_await proxy_stdio(*device);
 }
 
 async::Task<Done> refuse_installation(Arguments, ReleaseProfile) {

@@ -85,7 +85,8 @@ async::Task<bool> wait_for_folder(std::filesystem::path data_folder) {
 
 EngineResult<daemon::Session> open_session(const Configuration& configuration,
                                            const std::filesystem::path& data_folder,
-                                           ui_core::ReleaseProfile profile) {
+                                           ui_core::ReleaseProfile profile,
+                                           std::shared_ptr<daemon::DesktopConsent> consent) {
     auto cloud = cloud_configuration(configuration.firebase_config);
     if (!cloud) return failure(cloud);
     auto session =
@@ -103,6 +104,10 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
         auto enabled = session->enable_google_sign_in(configuration.profile, *client);
         if (!enabled) return failure(enabled);
     }
+    if (!ui_core::runs_sync_engines(profile)) return session;
+    if (!configuration.receive_terminal) consent = nullptr;
+    const auto enabled = session->enable_terminal(std::move(consent), configuration.ssh_server);
+    if (!enabled) print_failure("Terminal başlatılamadı. " + enabled.error().text());
     return session;
 }
 
@@ -118,11 +123,13 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
     } else {
         print_failure("Masaüstü oturumu başlatılamadı. " + configuration.error().text());
     }
-    EngineResult<daemon::Session> session = configuration ? open_session(*configuration, data_folder, profile)
-                                                          : std::unexpected(configuration.error());
+    const auto consent = std::make_shared<daemon::DesktopConsent>();
+    EngineResult<daemon::Session> session = configuration
+                                                ? open_session(*configuration, data_folder, profile, consent)
+                                                : std::unexpected(configuration.error());
 
-    daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json",
-                                 std::make_shared<daemon::DesktopConsent>(), platform::local_socket_path());
+    daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json", consent,
+                                 platform::local_socket_path());
     async::Task<> serving = daemon.run();
     async::Task<> showing = windows(daemon.handle().ui_requests, std::move(desktop_application));
     const auto first = co_await async::select_fair(serving, showing, platform::stop_signal());

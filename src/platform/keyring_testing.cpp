@@ -13,7 +13,7 @@ namespace {
 
 // The service stands in for the program that asks for the password.
 constexpr const char* kUnlock = R"(
-    cat >services/org.gnome.keyring.SystemPrompter.service <<END
+    cat >services/org.gnome.keyring.SystemPrompter.service <<'END'
 [D-BUS Service]
 Name=org.gnome.keyring.SystemPrompter
 Exec=/bin/sh -c "echo >>windows; exit 1"

@@ -2,10 +2,11 @@
 
 #include "platform/session_bus_testing.h"
 
+#include <sys/types.h>
+
 namespace pelisto::platform::testing {
 
-// A keyring of its own for a test, unlocked and empty, on a session bus of its own: from now on this process
-// finds no other.
+// A keyring of its own for a test, unlocked and empty, on a session bus of its own.
 class TestKeyring {
 public:
     TestKeyring();
@@ -22,7 +23,7 @@ public:
 
 private:
     TestBus bus_;
-    int silent_ = 0;  // the process that answers nobody
+    pid_t silent_ = 0;  // the process that answers nobody
 };
 
 }  // namespace pelisto::platform::testing

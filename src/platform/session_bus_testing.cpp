@@ -16,17 +16,16 @@
 namespace pelisto::platform::testing {
 namespace {
 
-// Starts none of the services that are installed here.
 std::string configuration(const std::string& folder) {
-    return "<busconfig><type>session</type><servicedir>" + folder +
-           "/services</servicedir><listen>unix:dir=" + folder +
-           R"(</listen><policy context="default"><allow own="*"/><allow eavesdrop="true"/>)"
+    return "<busconfig><type>session</type><listen>unix:dir=" + folder + "</listen><servicedir>" + folder +
+           R"(/services</servicedir><policy context="default"><allow own="*"/><allow eavesdrop="true"/>)"
            R"(<allow send_destination="*" eavesdrop="true"/></policy></busconfig>)";
 }
 
-// Says where the bus is once the first commands are done, and lives until its input ends.
+// Says where the bus is once the first commands are done, and lives until its input ends. What the bus says
+// of its own limits is for nobody.
 constexpr const char* kSession =
-    R"(exec env -i PATH="$PATH" HOME="$PWD" XDG_RUNTIME_DIR="$PWD" FIRST="$FIRST" \
+    R"(exec 2>/dev/null env -i PATH="$PATH" HOME="$PWD" XDG_RUNTIME_DIR="$PWD" FIRST="$FIRST" \
     dbus-run-session --config-file=bus.conf -- sh -c '
         eval "$FIRST"
         echo "$DBUS_SESSION_BUS_ADDRESS" >address
@@ -53,8 +52,8 @@ async::Task<> expect_answer(SessionBus& bus, BusMessage question) {
 }  // namespace
 
 TestBus::TestBus(const char* first) {
+    EXPECT_TRUE(make_folder(folder_ / "services"));
     EXPECT_TRUE(replace_file(folder_ / "bus.conf", configuration(folder_.path())));
-    std::filesystem::create_directory(folder_ / "services");
     const std::string address = folder_ / "address";
     EXPECT_EQ(::mkfifo(address.c_str(), 0600), 0);
     const int reader = ::open(address.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);

@@ -4,6 +4,7 @@
 #include "platform/session_bus.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <string>
 
 struct sd_bus_vtable;
@@ -13,14 +14,14 @@ namespace pelisto::platform::testing {
 // A session bus of its own for a test, with nobody on it: from now on this process finds no other.
 class TestBus {
 public:
-    // First runs a piece of shell on it, in its folder, and whatever that starts lives as long as the bus. It
-    // starts the services that are described in services/.
+    // First runs a piece of shell on it, in an empty folder, and whatever that starts lives as long as the
+    // bus.
     explicit TestBus(const char* first = "");
     TestBus(const TestBus&) = delete;
     TestBus& operator=(const TestBus&) = delete;
     ~TestBus();
 
-    const pelisto::testing::TestFolder& folder() const { return folder_; }
+    const std::filesystem::path& folder() const { return folder_.path(); }
 
 private:
     pelisto::testing::TestFolder folder_;

@@ -33,9 +33,8 @@ const Board::Piece* held(const Board& board, const std::optional<Drag>& drag) {
     return found != board.pieces.end() && found->press ? &*found : nullptr;
 }
 
-// How far the pointer has carried a piece.
-Point offset(const Board::Piece& piece, const std::optional<Drag>& drag) {
-    return drag && piece.drop && piece.key == drag->key ? drag->current - drag->start : Point();
+bool moves(const Board::Piece& piece, const std::optional<Drag>& drag) {
+    return drag && piece.drop && piece.key == drag->key;
 }
 
 struct Mover {
@@ -95,22 +94,26 @@ Response respond(const Board& board, std::optional<Drag>& drag, const PointerEve
     return {};
 }
 
-Shapes draw(const Board& board, const std::optional<Drag>& drag) {
-    Shapes all;
+Layers draw(const Board& board, const std::optional<Drag>& drag) {
+    Layers layers;
+    const auto center = [&drag](const Board::Piece& piece) {
+        return moves(piece, drag) ? piece.center + (drag->current - drag->start) : piece.center;
+    };
     for (const Board::Link& link : board.links) {
         const Board::Piece& from = board.pieces[link.from];
         const Board::Piece& to = board.pieces[link.to];
-        all.push_back(
-            shape::Path{{{from.center + offset(from, drag), to.center + offset(to, drag)}}, link.pen});
+        Shapes& layer = moves(from, drag) || moves(to, drag) ? layers.moving_links : layers.still;
+        layer.emplace_back(shape::Path{{{center(from), center(to)}}, link.pen});
     }
     for (const Board::Piece& piece : board.pieces) {
-        const Mover move{offset(piece, drag)};
-        for (Shape shape : piece.shapes) {
-            std::visit(move, shape);
-            all.push_back(std::move(shape));
+        if (!moves(piece, drag)) {
+            layers.still.insert(layers.still.end(), piece.shapes.begin(), piece.shapes.end());
+            continue;
         }
+        layers.moving_piece = piece.shapes;
+        for (Shape& shape : layers.moving_piece) std::visit(Mover{drag->current - drag->start}, shape);
     }
-    return all;
+    return layers;
 }
 
 Cursor cursor(const Board& board, const std::optional<Drag>& drag, Point at) {

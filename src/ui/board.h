@@ -76,7 +76,13 @@ struct Response {
 
 Response respond(const Board& board, std::optional<Drag>& drag, const PointerEvent& event);
 
-Shapes draw(const Board& board, const std::optional<Drag>& drag);
+// From bottom to top. What moves with the pointer is apart, so that the rest can be kept as a picture.
+struct Layers {
+    Shapes moving_links;
+    Shapes still;
+    Shapes moving_piece;
+};
+Layers draw(const Board& board, const std::optional<Drag>& drag);
 
 enum class Cursor : std::uint8_t { Arrow, Finger, OpenHand, ClosedHand };
 Cursor cursor(const Board& board, const std::optional<Drag>& drag, Point at);

@@ -61,11 +61,11 @@ TEST(Board, HitsWhatLiesOnTop) {
 TEST(Board, MovesAPieceWithItsLinks) {
     Desk desk;
     desk.go({{PointerEvent::Press, {10, 10}}, {PointerEvent::Move, {20, 40}}});
-    const Shapes shapes = draw(desk.board, desk.drag);
-    EXPECT_EQ(std::get<shape::Path>(shapes[0]).lines,
+    const Layers layers = draw(desk.board, desk.drag);
+    EXPECT_EQ(std::get<shape::Path>(layers.moving_links.at(0)).lines,
               (std::vector<std::vector<Point>>{{{52, 72}, {112, 42}}}));
-    EXPECT_EQ(std::get<shape::Disc>(shapes[1]).center, (Point{52, 70}));
-    EXPECT_EQ(std::get<shape::Disc>(shapes[2]).center, (Point{112, 40}));
+    EXPECT_EQ(std::get<shape::Disc>(layers.moving_piece.at(0)).center, (Point{52, 70}));
+    EXPECT_EQ(std::get<shape::Disc>(layers.still.at(0)).center, (Point{112, 40}));
 
     // A newer page, on which the piece has moved by itself, doesn't take it out of the hand.
     desk.board.pieces[0].center.x += 100;

@@ -178,8 +178,9 @@ private:
         for (std::size_t i = 0; i < children.size(); ++i) {
             if (!endless && fills(children[i], across)) {
                 Size offered = room;
-                offered.*along.length = left / filling;
-                left -= left / filling--;
+                offered.*along.length = left / std::max(filling, 1);
+                left -= offered.*along.length;
+                --filling;
                 places[i] = place(children[i], offered);
             }
             places[i].rect.*along.position = position;

@@ -33,7 +33,9 @@ void Daemon::carry_out(const ui_core::effect::RenameDevice& rename) {
 }
 
 void Daemon::carry_out(const ui_core::effect::ChangeArrangement& change) {
-    for (const model::ArrangementOp& op : change.ops) (void)snapshot_.fleet.arrangement.apply(op);
+    for (const model::ArrangementOp& op : change.ops) {
+        if (!snapshot_.fleet.arrangement.apply(op)) return;
+    }
 }
 
 async::Task<ipc::CommandResult<std::unique_ptr<ipc::SshStream>>> Daemon::open_ssh(model::DeviceId) {

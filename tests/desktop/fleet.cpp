@@ -50,6 +50,11 @@ std::vector<Device> household() {
          40s,
          {{.level_percent = 87, .charge_state = ChargeState::Charging, .charge_rate_milliwatts = 18'400}}},
         {"Tablet", Tablet, Android, 9h, {{.level_percent = 41, .charge_state = ChargeState::Discharging}}},
+        {"Oturma odasındaki eski bilgisayar, televizyonun arkasında",
+         Laptop,
+         Linux,
+         3h,
+         {{.level_percent = 3, .charge_state = ChargeState::NotCharging}}},
         {"Saat", Watch, WearOs, 5min, {{.level_percent = 18, .charge_state = ChargeState::Discharging}}},
     };
 }
@@ -100,7 +105,10 @@ ipc::DesktopSnapshot fleet(Timestamp now, int devices, int accessories) {
     for (int i = 0; i < accessories; ++i) {
         const bool known = i < std::ssize(known_accessories);
         Accessory accessory = known_accessories[static_cast<std::size_t>(known ? i : 1)];
-        if (!known) accessory.name = "Fare " + std::to_string(i);
+        if (!known) {
+            accessory.name = "Fare " + std::to_string(i);
+            accessory.reporter = i % devices;
+        }
         fleet.batteries.push_back({model::accessory_id(i),
                                    {.reporter = model::device_id(accessory.reporter),
                                     .kind = model::SourceKind::Accessory,

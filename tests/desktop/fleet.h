@@ -5,7 +5,7 @@
 // Fleets that look like those of people, of any size.
 namespace pelisto::made_up {
 
-// Five devices and three accessories, and beyond those as many as wanted.
-ipc::DesktopSnapshot fleet(Timestamp now, int devices = 5, int accessories = 3);
+// Six devices and three accessories, and beyond those as many as wanted.
+ipc::DesktopSnapshot fleet(Timestamp now, int devices = 6, int accessories = 3);
 
 }  // namespace pelisto::made_up

@@ -16,7 +16,7 @@ int main(int count, char** arguments) {
     };
     async::Loop loop;
     const auto daemon =
-        std::make_shared<made_up::Daemon>(made_up::fleet(async::utc_now(), number(1, 5), number(2, 3)));
+        std::make_shared<made_up::Daemon>(made_up::fleet(async::utc_now(), number(1, 6), number(2, 3)));
     const auto served = loop.run(ipc::serve(platform::local_socket_path(), daemon, daemon->state(), {}));
     if (!served) std::fprintf(stderr, "pelisto-made-up-daemon: %s\n", served.error().message().c_str());
     return served ? 0 : 1;

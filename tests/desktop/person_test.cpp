@@ -8,6 +8,7 @@
 #include "platform/keyring_testing.h"
 #include "tests/cloud/configuration.h"
 #include "tests/cloud/http.h"
+#include "tests/household/household.h"
 
 #include <cstdlib>
 #include <future>
@@ -67,6 +68,7 @@ private:
             co_await async::sleep(20ms);
         while (!std::filesystem::exists(page_) || read_file(page_, 10'000) == "") co_await async::sleep(20ms);
         co_await small_cloud::click(cloud, std::string(trim(read_file(page_, 10'000).value())));
+        const auto others = async::start(run_household(cloud, small_cloud::kAda));
         while (!co_await ipc::snapshot(socket())) co_await async::sleep(20ms);
 
         ready_.set_value();
@@ -84,7 +86,7 @@ private:
     std::thread thread_;
 };
 
-TEST(Person, RenamesThisComputerForTheWholeFleet) {
+TEST(Person, PutsTheHouseholdInOrder) {
     Installation installation;
     const desktop::Toolkit toolkit(desktop::Toolkit::Screen::None);
     const async::Loop clocks;
@@ -95,6 +97,18 @@ TEST(Person, RenamesThisComputerForTheWholeFleet) {
     person.click("Bu bilgisayar");
     person.rename("Mutfak");
     EXPECT_TRUE(person.sees("Mutfak"));
+
+    person.click("Dizüstü, Çevrimiçi");
+    EXPECT_TRUE(person.sees("Son iki ölçüm"));
+
+    person.press("Fare, Dizüstü");
+    person.press("Kaldır");
+    person.press("Kaldırmayı onayla");
+    EXPECT_TRUE(person.misses("Fare, Dizüstü"));
+
+    person.click("Sync Manager");
+    person.drag("Dizüstü", {90, 10});
+    EXPECT_TRUE(person.sees("Harita kaydedildi"));
     EXPECT_NE(installation.leave().find("Mutfak"), std::string::npos);
 }
 

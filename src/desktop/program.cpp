@@ -1,0 +1,90 @@
+#include "desktop/program.h"
+
+#include "async/loop.h"
+#include "base/environment.h"
+#include "base/program.h"
+#include "desktop/command_line.h"
+#include "desktop/proofs.h"
+#include "desktop/toolkit.h"
+#include "desktop/window.h"
+#include "ipc/client.h"
+#include "platform/child.h"
+#include "platform/end_programs.h"
+#include "platform/local_socket.h"
+#include "platform/own_process.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <exception>
+
+namespace pelisto::desktop {
+namespace {
+
+using Done = Result<void, std::string>;
+
+// Carries out what the program was started for.
+struct Program {
+    ui_core::ReleaseProfile profile;
+    async::Loop& loop;
+
+    Done operator()(const order::ShowUsage&) const {
+        std::fputs(kUsage, stdout);
+        return {};
+    }
+    Done operator()(const order::OpenWindow& order) const {
+        const Toolkit toolkit(Toolkit::Screen::Person);
+        if (!toolkit.has_screen()) return std::unexpected("the application window could not be created");
+        Window window(Desktop::open(order.mode, profile, load_appearance().value_or(Appearance())),
+                      platform::local_socket_path());
+        window.show();
+        QApplication::exec();
+        return {};
+    }
+    Done operator()(const order::RenderProofs& order) const {
+        const auto snapshot = loop.run(ipc::snapshot(platform::local_socket_path()));
+        if (!snapshot) return std::unexpected(snapshot.error().text());
+        const Toolkit toolkit(Toolkit::Screen::None);
+        return render_proofs(*snapshot, profile, order.directory);
+    }
+    Done operator()(const order::StartService&) const {
+        const auto own = platform::program_file();
+        if (!own) return std::unexpected("Kurulum dizini bulunamadı. " + own.error().message());
+        const auto daemon = own->parent_path() / "pelisto";
+        const auto started = platform::start_detached(daemon, {"start"});
+        if (!started)
+            return std::unexpected(daemon.string() + " başlatılamadı. " + started.error().message());
+        return {};
+    }
+    Done operator()(const order::StopService&) const {
+        loop.run(platform::end_programs({"pelisto-desktop", "pelisto"}));
+        return {};
+    }
+};
+
+Done carry_out(const std::vector<std::string>& arguments, ui_core::ReleaseProfile profile) {
+    // Set, even to nothing, it wants pictures.
+    const char* directory = std::getenv("PELISTO_PROOF_DIR");
+    const auto order =
+        read_command_line(arguments, directory ? std::optional<std::string>(directory) : std::nullopt);
+    if (!order) return std::unexpected(order.error());
+    async::Loop loop;
+    return std::visit(Program{profile, loop}, *order);
+}
+
+}  // namespace
+
+int run_program(const std::vector<std::string>& arguments, ui_core::ReleaseProfile profile) {
+    std::signal(SIGPIPE, SIG_IGN);  // a daemon that goes away is an error with a text
+    complete_environment();
+    try {
+        const Done done = carry_out(arguments, profile);
+        if (done) return 0;
+        print_failure(done.error());
+    } catch (const std::exception& error) {
+        print_failure(error.what());
+    }
+    return 1;
+}
+
+}  // namespace pelisto::desktop
