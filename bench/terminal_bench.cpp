@@ -28,12 +28,14 @@ double seconds_since(async::Instant start) {
 struct Session {
     Session(testing::TwoComputers& computers, bool through_pelisto, const std::string& command)
         : folder(computers.laptop.desk.folder().path()) {
+        const testing::ShellServer& shells = computers.shells;
         const std::string arguments = " '" + command + "' <" + name("keys") + " >" + name("screen");
         if (through_pelisto) {
-            program.emplace(computers.reach("ssh", computers.host + arguments, true));
+            const std::string ssh = "ssh" + shells.options_through_pelisto() + computers.host;
+            program.emplace(computers.reach(ssh + arguments, true));
         } else {
-            program.emplace(computers.laptop.desk.shell("ssh" + computers.shells.options() +
-                                                        computers.shells.address + arguments));
+            const std::string ssh = "ssh" + shells.options() + shells.address;
+            program.emplace(computers.laptop.desk.shell(ssh + arguments));
         }
     }
 

@@ -91,6 +91,19 @@ EngineResult<void> Session::enable_terminal(std::shared_ptr<DesktopConsent> cons
     return {};
 }
 
+EngineResult<void> Session::show_folders(std::vector<folders::MountSelection> selections) {
+    const auto bookmarks = std::make_shared<folders::Bookmarks>(folders::Bookmarks::usual_file());
+    auto feature = folders::show_folders(device.id, std::move(selections), bookmarks);
+    if (!feature) return failure(feature);
+    model::DeviceRecord linked = device;
+    offer(linked, model::kPeerLink, true);
+    auto record = model::DeviceRecord::make(linked.id, std::move(linked.fields));
+    if (!record) return std::unexpected(EngineError::LocalSetup("invalid Windows folder device"));
+    device = *std::move(record);
+    ports.features.push_back(*std::move(feature));
+    return {};
+}
+
 EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
     release_profile = profile;
     model::DeviceRecord allowed = device;
@@ -100,6 +113,7 @@ EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
         ports.links = nullptr;
         ports.features.clear();
         terminals.reset();
+        communication.reset();
     }
     if (!ports.links) offer(allowed, model::kPeerLink, false);
     if (!ports.alerts) offer(allowed, "battery.alerts", false);

@@ -2,10 +2,12 @@
 
 #include "cloud/cloud_services.h"
 #include "cloud/desktop_google_sign_in.h"
+#include "communication/communication_engine.h"
 #include "daemon/offline_account.h"
 #include "daemon/terminals.h"
 #include "engine/error.h"
 #include "fleet/fleet_engine.h"
+#include "folders/mounts.h"
 #include "model/device.h"
 #include "platform/keyring.h"
 #include "ui-core/release_profile.h"
@@ -16,6 +18,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace pelisto::daemon {
 
@@ -38,6 +41,10 @@ struct Session {
     engine::EngineResult<void> enable_terminal(std::shared_ptr<DesktopConsent> consent,
                                                std::optional<platform::SocketAddress> ssh_server);
 
+    // Shows folders of other devices on this one, for as long as somebody is signed in. After a failure the
+    // session is of no use.
+    engine::EngineResult<void> show_folders(std::vector<folders::MountSelection> selections);
+
     // Takes out what a release does not have. After a failure the session is of no use.
     engine::EngineResult<void> restrict_to(ui_core::ReleaseProfile profile);
 
@@ -47,9 +54,10 @@ struct Session {
     std::shared_ptr<cloud::HttpTransport> http;
     cloud::CloudServices cloud;
     std::shared_ptr<OfflineAccount> offline;
-    std::shared_ptr<cloud::DesktopGoogleSignIn> google_sign_in;  // null without a client for it
-    std::optional<Terminals> terminals;                          // once they are enabled
-    std::optional<std::string> privacy_policy;                   // its address
+    std::shared_ptr<cloud::DesktopGoogleSignIn> google_sign_in;      // null without a client for it
+    std::optional<Terminals> terminals;                              // once they are enabled
+    std::optional<communication::CommunicationPorts> communication;  // none: no calls, messages and codes
+    std::optional<std::string> privacy_policy;                       // its address
     ui_core::ReleaseProfile release_profile = ui_core::ReleaseProfile::BatteryV1;
 };
 

@@ -2,6 +2,7 @@
 
 #include "async/async.h"
 #include "base/file.h"
+#include "daemon/consent.h"
 #include "daemon/testing.h"
 #include "tests/cloud/configuration.h"
 
@@ -53,6 +54,26 @@ TEST_F(SessionTest, TellsOfItselfOnlyWhatItDoes) {
     EXPECT_TRUE(session->restrict_to(ReleaseProfile::BatteryV1));
     EXPECT_EQ(session->device.fields.capabilities, model::CapabilitySet{KnownCapability("presence.live")});
     EXPECT_EQ(session->release_profile, ReleaseProfile::BatteryV1);
+}
+
+TEST_F(SessionTest, OffersTerminalsWhereSomebodyIsAsked) {
+    const auto address = [](const char* text) { return platform::SocketAddress::parse(text).value(); };
+    const auto consent = std::make_shared<DesktopConsent>();
+    const std::string invalid = "Local setup: invalid or duplicate desktop terminal setup";
+    EngineResult<Session> session = open();
+    EXPECT_EQ(session->enable_terminal(consent, address("192.168.1.5:22")).error().text(), invalid);
+    EXPECT_TRUE(session->enable_terminal(nullptr, address("127.0.0.2:22")));
+    EXPECT_TRUE(session->device.has(kTerminalClient));
+    EXPECT_FALSE(session->device.has(kTerminalHost));
+    EXPECT_EQ(session->enable_terminal(consent, std::nullopt).error().text(), invalid);
+
+    session = open();
+    EXPECT_TRUE(session->enable_terminal(consent, address("[::1]:22")));
+    EXPECT_TRUE(session->device.has(kTerminalHost));
+    EXPECT_TRUE(session->restrict_to(ReleaseProfile::BatteryV1));
+    EXPECT_FALSE(session->device.has(kTerminalHost));
+    EXPECT_TRUE(session->ports.features.empty());
+    EXPECT_FALSE(session->terminals);
 }
 
 TEST_F(SessionTest, TakesAClientForTheBrowserSignIn) {

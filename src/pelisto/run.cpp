@@ -56,7 +56,7 @@ EngineResult<cloud::FirebaseConfig> cloud_configuration(const std::filesystem::p
 
 // The maker builds its address in; whoever starts the program may know a better one.
 std::optional<std::string> privacy_policy(const char* variable) {
-    const std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
+    std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
     if (!cloud::Url::parse(address)) return std::nullopt;
     return address;
 }
@@ -105,9 +105,15 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
         if (!enabled) return failure(enabled);
     }
     if (!ui_core::runs_sync_engines(profile)) return session;
+    // This machine has no telephone and no notifications of its own to share, but may show those of others.
+    session->communication = {.telephony_control = true};
     if (!configuration.receive_terminal) consent = nullptr;
     const auto enabled = session->enable_terminal(std::move(consent), configuration.ssh_server);
     if (!enabled) print_failure("Terminal başlatılamadı. " + enabled.error().text());
+    if (!configuration.folder_mounts.empty()) {
+        auto shown = session->show_folders(configuration.folder_mounts);
+        if (!shown) return failure(shown);
+    }
     return session;
 }
 

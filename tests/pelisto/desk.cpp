@@ -54,6 +54,7 @@ Desk::Desk(const std::filesystem::path& program, const std::string& cloud) {
     std::filesystem::permissions(folder_ / "bin/xdg-open", std::filesystem::perms::owner_all);
 
     environment_ = "export PATH='" + (folder_ / "bin").string() + "':\"$PATH\" PELISTO_SOCKET='" + socket +
+                   "' XDG_CONFIG_HOME='" + (folder_ / "settings").string() +
                    "' FIREBASE_AUTH_EMULATOR_HOST=" + cloud + " FIRESTORE_EMULATOR_HOST=" + cloud + "; ";
 }
 

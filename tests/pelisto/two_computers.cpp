@@ -88,8 +88,8 @@ Task<> TwoComputers::begin() {
     host = shown.local_device.text();
 }
 
-Task<std::string> TwoComputers::reach(std::string program, std::string arguments, bool allow) {
-    auto printed = async::start(laptop.desk.shell(program + shells.options_through_pelisto() + arguments));
+Task<std::string> TwoComputers::reach(std::string command, bool allow) {
+    auto printed = async::start(laptop.desk.shell(std::move(command)));
     const auto shown =
         co_await desk.see([](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); });
     const ui_core::PendingConsent& question = shown.host.pending_consents.at(0);

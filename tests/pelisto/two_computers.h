@@ -55,8 +55,8 @@ struct TwoComputers {
     explicit TwoComputers(const std::filesystem::path& program);
     async::Task<> begin();
 
-    // What a program on the laptop prints that reaches for the desk, when the person there says this.
-    async::Task<std::string> reach(std::string program, std::string arguments, bool allow);
+    // What a command on the laptop prints that reaches for the desk, when the person there says this.
+    async::Task<std::string> reach(std::string command, bool allow);
 
     platform::testing::TestKeyring keyring;
     small_cloud::SmallCloud cloud;
