@@ -56,7 +56,7 @@ EngineResult<cloud::FirebaseConfig> cloud_configuration(const std::filesystem::p
 
 // The maker builds its address in; whoever starts the program may know a better one.
 std::optional<std::string> privacy_policy(const char* variable) {
-    const std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
+    std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
     if (!cloud::Url::parse(address)) return std::nullopt;
     return address;
 }
