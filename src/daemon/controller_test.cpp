@@ -166,13 +166,13 @@ Task<> open_ssh() {
     auto& account = desk.sources.test_account;
     desk.sources.show_fleet();
     EXPECT_EQ(co_await open(), "Device does not offer a terminal");
-    account.devices.set({account.local, {peer, {.capabilities = {kTerminalHost}, .revoked = true}}});
+    account.devices.set({account.context.local, {peer, {.capabilities = {kTerminalHost}, .revoked = true}}});
     EXPECT_EQ(co_await open(), "Device does not offer a terminal");
-    account.devices.set({account.local, {peer, {.capabilities = {kTerminalHost}}}});
+    account.devices.set({account.context.local, {peer, {.capabilities = {kTerminalHost}}}});
     EXPECT_EQ(co_await open(), "Device link is unavailable");
 
     const auto links = std::make_shared<link::testing::PlayedLinks>();
-    engine::AccountContext linked = account.context();
+    engine::AccountContext linked = account.context;
     linked.link = links;
     desk.sources.account.set(linked);
     links->refusal = link::LinkError::TimedOut;
@@ -184,7 +184,7 @@ Task<> open_ssh() {
     }
 
     for (const auto& [node, capability] :
-         {std::pair{peer, kTerminalHost}, {account.local.id, kTerminalClient}}) {
+         {std::pair{peer, kTerminalHost}, {account.context.local.id, kTerminalClient}}) {
         co_await desk.settings->change_preferences([&](ui_core::Preferences now) {
             now.toggles.off = {{node, {capability}}};
             return Result<ui_core::Preferences, std::string>(now);

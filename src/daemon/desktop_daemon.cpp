@@ -1,6 +1,7 @@
 #include "daemon/desktop_daemon.h"
 
 #include "base/log.h"
+#include "communication/communication_engine.h"
 #include "daemon/account_features.h"
 #include "daemon/arrangement.h"
 #include "daemon/consent.h"
@@ -98,6 +99,7 @@ struct DesktopDaemon::State {
     async::Watch<std::optional<AccountMap>> arrangement;
 
     std::optional<Session> session;
+    std::optional<communication::CommunicationEngine> communication;
     std::shared_ptr<SignIn> sign_in;             // null without a client for it
     std::unique_ptr<fleet::FleetEngine> engine;  // null without a session
     std::shared_ptr<Settings> settings;
@@ -129,6 +131,10 @@ DesktopDaemon::State::State(EngineResult<Session> opened, const std::filesystem:
 }
 
 EngineResult<void> DesktopDaemon::State::set_up(Session opened, const std::filesystem::path& folder) {
+    if (opened.communication) {
+        communication.emplace(*opened.communication);
+        opened.ports.features.push_back(communication->feature());
+    }
     // The account's features, in the order in which they start.
     for (engine::AccountFeature& feature : std::vector{
              publish_account(account, consent),
@@ -185,6 +191,7 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
               .user = constant<std::optional<model::SignedInUser>>(),
               .offline_record = constant(false),
               .questions = consent->questions(),
+              .communication = constant<communication::CommunicationView>(),
               .terminals = constant<terminal::LocalTerminals>(),
               .health = constant<FleetHealth>(),
               .fleet = constant<fleet::FleetView>(),
@@ -206,6 +213,7 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
     all.fleet = fleet.view;
     all.fleet_features = fleet.features;
     if (sign_in) all.sign_in = sign_in->status();
+    if (communication) all.communication = communication->view();
     all.has_terminals = session->terminals.has_value();
     if (session->terminals) all.terminals = session->terminals->admin.observe();
     return all;

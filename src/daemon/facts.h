@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/async.h"
+#include "communication/view.h"
 #include "daemon/arrangement.h"
 #include "daemon/sign_in.h"
 #include "engine/account_context.h"
@@ -40,6 +41,7 @@ struct Facts {
     async::WatchReader<std::optional<model::SignedInUser>> user;
     async::WatchReader<bool> offline_record;  // somebody could go on without the cloud
     async::WatchReader<std::vector<ipc::PendingQuestion>> questions;
+    async::WatchReader<communication::CommunicationView> communication;
 
     async::WatchReader<terminal::LocalTerminals> terminals;
 
@@ -52,7 +54,8 @@ struct Facts {
 
     auto readers() {
         return std::tie(preferences, alerts_shown, features, sign_in, restoring, user, offline_record,
-                        questions, terminals, health, fleet, fleet_features, account, arrangement, alerts);
+                        questions, communication, terminals, health, fleet, fleet_features, account,
+                        arrangement, alerts);
     }
 };
 

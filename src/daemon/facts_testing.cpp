@@ -13,6 +13,7 @@ Facts Sources::facts(ui_core::ReleaseProfile profile) const {
             .user = user.subscribe(),
             .offline_record = offline_record.subscribe(),
             .questions = questions.subscribe(),
+            .communication = communication.subscribe(),
             .terminals = terminals.observe(),
             .health = health.subscribe(),
             .fleet = fleet.subscribe(),

@@ -113,6 +113,7 @@ EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
         ports.links = nullptr;
         ports.features.clear();
         terminals.reset();
+        communication.reset();
     }
     if (!ports.links) offer(allowed, model::kPeerLink, false);
     if (!ports.alerts) offer(allowed, "battery.alerts", false);

@@ -2,6 +2,7 @@
 
 #include "cloud/cloud_services.h"
 #include "cloud/desktop_google_sign_in.h"
+#include "communication/communication_engine.h"
 #include "daemon/offline_account.h"
 #include "daemon/terminals.h"
 #include "engine/error.h"
@@ -53,9 +54,10 @@ struct Session {
     std::shared_ptr<cloud::HttpTransport> http;
     cloud::CloudServices cloud;
     std::shared_ptr<OfflineAccount> offline;
-    std::shared_ptr<cloud::DesktopGoogleSignIn> google_sign_in;  // null without a client for it
-    std::optional<Terminals> terminals;                          // once they are enabled
-    std::optional<std::string> privacy_policy;                   // its address
+    std::shared_ptr<cloud::DesktopGoogleSignIn> google_sign_in;      // null without a client for it
+    std::optional<Terminals> terminals;                              // once they are enabled
+    std::optional<communication::CommunicationPorts> communication;  // none: no calls, messages and codes
+    std::optional<std::string> privacy_policy;                       // its address
     ui_core::ReleaseProfile release_profile = ui_core::ReleaseProfile::BatteryV1;
 };
 

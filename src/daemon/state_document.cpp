@@ -4,8 +4,11 @@
 #include "daemon/fleet_status.h"
 #include "daemon/screens.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
+
+#include <pelisto/v1/phone.pb.h>
 
 namespace pelisto::daemon {
 
@@ -161,6 +164,27 @@ ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId&
     return desktop;
 }
 
+std::vector<ipc::Notification> notifications(const communication::CommunicationView& view,
+                                             const std::vector<model::DeviceRecord>& devices) {
+    std::vector<ipc::Notification> all;
+    for (const auto& [peer, mirrored] : view.notifications) {
+        const auto device = std::ranges::find(devices, peer, &model::DeviceRecord::id);
+        if (device == devices.end() || device->fields.revoked) continue;
+        for (const auto& [key, each] : mirrored) {
+            const v1::NotificationPosted& notification = *each.notification;
+            all.push_back({.peer = peer,
+                           .key = key,
+                           .app_name = notification.app_name(),
+                           .title = notification.title(),
+                           .text = notification.text(),
+                           .posted_at_ms = notification.posted_at_ms(),
+                           .sensitive = notification.sensitive(),
+                           .alert = each.alert});
+        }
+    }
+    return all;
+}
+
 void add_fleet(const Facts& facts, StateDocument& document) {
     const AccountContext& account = *facts.account.get();
     const Timestamp now = *facts.fleet.get().updated_at;
@@ -186,7 +210,7 @@ void add_fleet(const Facts& facts, StateDocument& document) {
     document.ui = *std::move(view);
     document.desktop = desktop_snapshot(facts, local, std::move(fleet), std::move(host), document);
     document.pending_consents = facts.questions.get();
-    document.notifications.emplace();
+    document.notifications = notifications(facts.communication.get(), document.desktop->fleet.devices);
 }
 
 template <class... Ts>

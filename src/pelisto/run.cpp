@@ -105,6 +105,8 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
         if (!enabled) return failure(enabled);
     }
     if (!ui_core::runs_sync_engines(profile)) return session;
+    // This machine has no telephone and no notifications of its own to share, but may show those of others.
+    session->communication = {.telephony_control = true};
     if (!configuration.receive_terminal) consent = nullptr;
     const auto enabled = session->enable_terminal(std::move(consent), configuration.ssh_server);
     if (!enabled) print_failure("Terminal başlatılamadı. " + enabled.error().text());
