@@ -2,9 +2,11 @@
 
 #include "async/testing.h"
 #include "base/file.h"
+#include "communication/testing.h"
 #include "daemon/consent.h"
 #include "daemon/testing.h"
 #include "ipc/client.h"
+#include "link/devices_testing.h"
 #include "platform/session_bus_testing.h"
 
 #include <stdexcept>
@@ -110,7 +112,7 @@ Task<> fail() {
         testing::Device device;
         const auto store = std::make_shared<FaultyStore>();
         store->failure = std::unexpected(each.failure);
-        Session session = session_of(device);
+        DesktopSession session = session_of(device);
         session.cloud = {model::device_id(1), cloud::testing::small_cloud_config(), session.http, store};
         DaemonRun scene(device, std::move(session));
         EXPECT_EQ(co_await scene.after(500ms, {"features", "credentials", "error"}),
@@ -142,6 +144,54 @@ Task<> take_turns() {
 
 TEST(DesktopDaemon, WaitsForAnotherOneToGiveUpTheLocalChannel) {
     play(take_turns());
+}
+
+Task<link::LinkResult<std::shared_ptr<link::LinkSession>>> open_links(link::testing::LinkedDevices& network,
+                                                                      int number, link::LinkRequest request) {
+    co_return co_await network.join(number, request.device.fields.capabilities, std::move(request.wake));
+}
+
+// The full edition on a device of whoever is signed in to the cloud of the first, with links in memory.
+DesktopSession full_session(testing::Device& device, testing::Device& first, int number,
+                            link::testing::LinkedDevices& network, model::KnownCapability capability,
+                            communication::CommunicationPorts ports) {
+    device.cloud.store = first.cloud.store;
+    DesktopSession session = session_of(device);
+    session.device = {
+        model::device_id(number),
+        {.name = "Device", .app_version = "1.0.0", .capabilities = {model::kPeerLink, capability}}};
+    session.cloud = {session.device.id, cloud::testing::small_cloud_config(),
+                     std::make_shared<cloud::testing::DirectTransport>(first.cloud.cloud), device.cloud.store,
+                     device.offline};
+    session.release_profile = ui_core::ReleaseProfile::Full;
+    session.communication = std::move(ports);
+    session.ports.links = [&network, number](link::LinkRequest request) {
+        return open_links(network, number, std::move(request));
+    };
+    return session;
+}
+
+Task<> mirror_a_phone() {
+    const LogCapture log;
+    link::testing::LinkedDevices network(2);
+    testing::Device device;
+    co_await device.cloud.sign_in();
+    testing::Device desk;
+    const auto phone = std::make_shared<communication::testing::PlayedPhone>();
+    const DaemonRun there(device, full_session(device, device, 2, network, "notifications.source",
+                                               communication::testing::PlayedPhone::ports(phone)));
+    const DaemonRun here(
+        desk, full_session(desk, device, 1, network, "notifications.sink", {.telephony_control = true}));
+    EXPECT_EQ(co_await here.after(5s, {"notifications"}), "[]");
+    communication::SourceNotification notification{.source_key = "1"};
+    notification.notification.set_package_name("chat");
+    notification.notification.set_title("Ada");
+    phone->notify(notification);
+    EXPECT_THAT(co_await here.after(10s, {"notifications"}), ::testing::HasSubstr(R"("title":"Ada")"));
+}
+
+TEST(DesktopDaemon, ShowsWhatAPhoneIsNotifiedOf) {
+    play(mirror_a_phone());
 }
 
 Task<> run_for_a_while(testing::Device& device) {

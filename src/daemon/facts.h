@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/async.h"
+#include "communication/view.h"
 #include "daemon/arrangement.h"
 #include "daemon/sign_in.h"
 #include "engine/account_context.h"
@@ -11,6 +12,7 @@
 #include "model/alert.h"
 #include "model/capability.h"
 #include "model/signed_in_user.h"
+#include "terminal/terminal_admin.h"
 #include "ui-core/preferences.h"
 #include "ui-core/release_profile.h"
 
@@ -29,6 +31,7 @@ struct Facts {
     ui_core::ReleaseProfile profile{};
     std::optional<model::CapabilitySet> capabilities;  // of this device; none without a configuration
     bool has_privacy_policy = false;
+    bool has_terminals = false;
 
     async::WatchReader<ui_core::Preferences> preferences;
     async::WatchReader<bool> alerts_shown;
@@ -38,6 +41,9 @@ struct Facts {
     async::WatchReader<std::optional<model::SignedInUser>> user;
     async::WatchReader<bool> offline_record;  // somebody could go on without the cloud
     async::WatchReader<std::vector<ipc::PendingQuestion>> questions;
+    async::WatchReader<communication::CommunicationView> communication;
+
+    async::WatchReader<terminal::LocalTerminals> terminals;
 
     async::WatchReader<fleet::FleetHealth> health;
     async::WatchReader<fleet::FleetView> fleet;
@@ -48,7 +54,8 @@ struct Facts {
 
     auto readers() {
         return std::tie(preferences, alerts_shown, features, sign_in, restoring, user, offline_record,
-                        questions, health, fleet, fleet_features, account, arrangement, alerts);
+                        questions, communication, terminals, health, fleet, fleet_features, account,
+                        arrangement, alerts);
     }
 };
 

@@ -4,8 +4,11 @@
 #include "daemon/fleet_status.h"
 #include "daemon/screens.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
+
+#include <pelisto/v1/phone.pb.h>
 
 namespace pelisto::daemon {
 
@@ -100,6 +103,7 @@ std::optional<SyncFeatureModule> module_of(std::string_view feature) {
 
 HostSnapshot host_snapshot(const Facts& facts) {
     HostSnapshot host{.routes = action_routes(facts.profile)};
+    if (facts.has_terminals) host.pages.insert(ui_core::FeaturePage::Terminal);
     for (const ipc::PendingQuestion& question : facts.questions.get()) {
         const auto module = module_of(question.feature);
         if (!module) continue;
@@ -148,12 +152,37 @@ ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId&
                                  .host = std::move(host),
                                  .preferences = facts.preferences.get(),
                                  .diagnostics = diagnostics_screen(document.features),
+                                 .privacy = privacy_notices(facts.terminals.get()),
                                  .settings = settings_screen(facts),
                                  .release = facts.profile};
+    if (facts.has_terminals) {
+        desktop.features.emplace(ui_core::FeaturePage::Terminal, terminal_screen(facts.terminals.get()));
+    }
     for (const ipc::PendingQuestion& question : facts.questions.get()) {
         desktop.consent_deadlines.emplace(std::to_string(question.id), question.expires_at);
     }
     return desktop;
+}
+
+std::vector<ipc::Notification> notifications(const communication::CommunicationView& view,
+                                             const std::vector<model::DeviceRecord>& devices) {
+    std::vector<ipc::Notification> all;
+    for (const auto& [peer, mirrored] : view.notifications) {
+        const auto device = std::ranges::find(devices, peer, &model::DeviceRecord::id);
+        if (device == devices.end() || device->fields.revoked) continue;
+        for (const auto& [key, each] : mirrored) {
+            const v1::NotificationPosted& notification = *each.notification;
+            all.push_back({.peer = peer,
+                           .key = key,
+                           .app_name = notification.app_name(),
+                           .title = notification.title(),
+                           .text = notification.text(),
+                           .posted_at_ms = notification.posted_at_ms(),
+                           .sensitive = notification.sensitive(),
+                           .alert = each.alert});
+        }
+    }
+    return all;
 }
 
 void add_fleet(const Facts& facts, StateDocument& document) {
@@ -181,7 +210,7 @@ void add_fleet(const Facts& facts, StateDocument& document) {
     document.ui = *std::move(view);
     document.desktop = desktop_snapshot(facts, local, std::move(fleet), std::move(host), document);
     document.pending_consents = facts.questions.get();
-    document.notifications.emplace();
+    document.notifications = notifications(facts.communication.get(), document.desktop->fleet.devices);
 }
 
 template <class... Ts>

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include <gtest/gtest.h>
+#include <pelisto/v1/phone.pb.h>
 
 namespace pelisto::daemon {
 namespace {
@@ -98,6 +99,49 @@ TEST(StateDocument, ShowsTheFleetToStatusBarsAndTheDesktop) {
 
     sources.alerts_shown.set(false);
     EXPECT_TRUE(state_document(sources.facts()).desktop->fleet.alerts.empty());
+}
+
+TEST(StateDocument, ShowsWhatTheOtherDevicesAreNotifiedOf) {
+    Sources sources;
+    sources.show_fleet();
+    v1::NotificationPosted notification;
+    notification.set_app_name("Sohbet");
+    notification.set_title("Ada");
+    notification.set_text("Merhaba");
+    notification.set_posted_at_ms(7);
+    communication::CommunicationView view;
+    view.notifications[model::device_id(1)].emplace("a",
+                                                    communication::MirroredNotification{notification, true});
+    view.notifications[model::device_id(2)] = view.notifications[model::device_id(1)];  // not of the account
+    sources.communication.set(view);
+    EXPECT_EQ(text(*state_document(sources.facts()).notifications),
+              R"([{"alert":true,"appName":"Sohbet","key":"a","peer":"00000000000000000000000000000001",)"
+              R"("postedAtMs":7,"sensitive":false,"text":"Merhaba","title":"Ada"}])");
+}
+
+TEST(StateDocument, ShowsWhoHasATerminalHere) {
+    Sources sources;
+    sources.show_fleet();
+    const auto shown = [&] {
+        const ipc::StateDocument document = state_document(sources.facts(ui_core::ReleaseProfile::Full));
+        return text(document.desktop->features) + text(document.desktop->privacy);
+    };
+    EXPECT_EQ(shown(),
+              R"({"terminal":{"sections":[{"actions":[],"rows":[],)"
+              R"("title":"Bu bilgisayardaki oturumlar"}],"status":"Açık terminal oturumu yok."}}[])");
+
+    auto session = sources.terminals.reserve("7");
+    session->publish({.label = "Dizüstü"});
+    const std::string stop = R"({"id":"terminal-stop:7","inputs":[],"label":"Oturumu durdur"})";
+    const auto row = [&](const std::string& detail) {
+        return R"({"terminal":{"sections":[{"actions":[],"rows":[{"actions":[)" + stop + R"(],"detail":")" +
+               detail + R"(","title":"Dizüstü"}],"title":"Bu bilgisayardaki oturumlar"}],"status":null}})";
+    };
+    EXPECT_EQ(shown(), row("Bağlantı bekleniyor") + "[]");
+    session->data_connected();
+    EXPECT_EQ(shown(), row("Bağlı") + R"([{"stop":)" + stop +
+                           R"(,"text":"Dizüstü bu bilgisayarda terminal kullanıyor"}])");
+    EXPECT_TRUE(state_document(sources.facts()).desktop->features.empty()) << "the small edition has none";
 }
 
 TEST(StateDocument, DescribesTheSettingsOfWhoIsSignedIn) {

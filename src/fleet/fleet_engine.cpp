@@ -119,7 +119,7 @@ Task<EngineResult<void>> FleetEngine::run(CancelToken stop) {
             const auto ended = co_await run_offline(*remembered, stop);
             if (!ended) co_return ended;
         } else {
-            set_health({.state = FleetHealth::SignedOut});
+            if (health_.get().state != FleetHealth::SignedOut) set_health({.state = FleetHealth::SignedOut});
             const auto event = co_await async::select_fair(
                 stop.cancelled(), user.changed(),
                 async::when(!offline_account_.closed(), offline_account_.changed()));

@@ -156,9 +156,12 @@ async::Task<> ActiveLink::run(std::shared_ptr<ActiveLink> self, ControlReader re
     auto event =
         co_await async::select(self->token_.cancelled(), self->read_messages(reader), self->keep_alive(),
                                self->take_streams(), self->observe_addresses(observe));
-    if (event.index() == 1) end.error = std::get<1>(std::move(event));
-    if (event.index() == 2) end.error = std::get<2>(std::move(event));
-    if (event.index() == 3) end.error = std::get<3>(std::move(event));
+    switch (event.index()) {
+        case 1: end.error = std::get<1>(std::move(event)); break;
+        case 2: end.error = std::get<2>(std::move(event)); break;
+        case 3: end.error = std::get<3>(std::move(event)); break;
+        default: break;
+    }
     const auto wanted = self->close_reason_;
     if (wanted == GoodbyeReason::Revoked) end.error = LinkError(LinkError::Revoked);
     self->token_.cancel();

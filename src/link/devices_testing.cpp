@@ -30,14 +30,24 @@ std::vector<model::DeviceRecord> LinkedDevices::records() const {
 async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::join(int device,
                                                                   model::CapabilitySet capabilities,
                                                                   WakeSender wake) {
-    auto session = co_await QuicLinkSession::bind(
-        {.local = {.device_id = id(device),
-                   .app_version = "1.0",
-                   .capabilities = std::move(capabilities),
-                   .protocol_version = 1}},
-        {.key = [device] { return key_of(device); },
-         .wake = std::move(wake),
-         .network = [this, device](const quic::Address&) { return network.join(device); }});
+    return open(device, std::move(capabilities),
+                {.key = [device] { return key_of(device); },
+                 .wake = std::move(wake),
+                 .network = [this, device](const quic::Address&) { return network.join(device); }});
+}
+
+async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::join_by_sockets(int device) {
+    return open(device, {}, {.key = [device] { return key_of(device); }});
+}
+
+async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::open(int device,
+                                                                  model::CapabilitySet capabilities,
+                                                                  SessionPorts ports) const {
+    auto session = co_await QuicLinkSession::bind({.local = {.device_id = id(device),
+                                                             .app_version = "1.0",
+                                                             .capabilities = std::move(capabilities),
+                                                             .protocol_version = 1}},
+                                                  std::move(ports));
     const auto told = co_await session.value()->replace_fleet(records());
     told.value();
     co_return *session;

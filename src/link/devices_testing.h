@@ -26,12 +26,18 @@ public:
     async::Task<std::shared_ptr<QuicLinkSession>> join(int device, model::CapabilitySet capabilities = {},
                                                        WakeSender wake = {});
 
+    // The same over this machine's sockets, where devices find each other by themselves. In real time.
+    async::Task<std::shared_ptr<QuicLinkSession>> join_by_sockets(int device);
+
     static model::DeviceId id(int device);
     std::vector<model::DeviceRecord> records() const;
 
     Network network;
 
 private:
+    async::Task<std::shared_ptr<QuicLinkSession>> open(int device, model::CapabilitySet capabilities,
+                                                       SessionPorts ports) const;
+
     int count_;
 };
 

@@ -11,6 +11,8 @@
 #include <utility>
 #include <vector>
 
+#include <pelisto/v1/session.pb.h>
+
 // Links for tests, played without a network.
 namespace pelisto::link::testing {
 
@@ -48,7 +50,7 @@ struct PlayedLink final : PeerLink {
     bool open = true;
     LinkLease leased = std::make_shared<int>();
     std::vector<proto::Body> sent;
-    LinkRouter router{{}, {}};  // of what the peer sends
+    LinkRouter router{{.body = v1::Hello()}, {}};  // of what the peer sends
     async::CancelToken ended;
 };
 
@@ -62,8 +64,19 @@ struct PlayedLinks final : LinkSession {
         if (auto link = connected(peer)) co_return link;
         co_return co_await on_wake(peer);
     }
-    LinkResult<FeatureSubscription> claim_feature(LinkFeature, bool) override {
-        return std::unexpected(LinkError(LinkError::Closed));
+    LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool) override {
+        auto [sender, receiver] = async::queue<FeatureLink>(FeatureSubscription::kMostUnread);
+        claims.insert_or_assign(feature, std::move(sender));
+        return FeatureSubscription(std::move(receiver), {});
+    }
+    // A device comes by itself. What its link brings goes to those who have claimed it.
+    std::shared_ptr<PlayedLink> come(const model::DeviceId& peer) {
+        const auto link = links[peer] = std::make_shared<PlayedLink>(peer);
+        for (auto& [feature, claim] : claims) {
+            FeatureLink opened{link, *link->claim(feature, false)};
+            claim.try_send(opened);
+        }
+        return link;
     }
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override {
         ++wakes;
@@ -82,6 +95,7 @@ struct PlayedLinks final : LinkSession {
     }
 
     std::map<model::DeviceId, std::shared_ptr<PlayedLink>> links;
+    std::map<LinkFeature, async::Sender<FeatureLink>> claims;
     std::vector<model::DeviceRecord> fleet;
     int wakes = 0;                     // how often a device asked for a link
     Duration takes{};                  // to make one

@@ -22,6 +22,9 @@ struct AlertElection {
 struct PresenceReport {
     std::uint64_t last_interaction_ms = 0;  // since the start of 1970
     bool do_not_disturb = false;
+    bool screen_on = false;  // elects nobody
+
+    bool operator==(const PresenceReport&) const = default;
 };
 using PresenceReports = std::map<DeviceId, PresenceReport>;
 

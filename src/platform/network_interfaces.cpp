@@ -1,11 +1,17 @@
 #include "platform/network_interfaces.h"
 
+#include "async/loop.h"
+#include "platform/descriptor.h"
+
+#include <array>
 #include <cstring>
 #include <map>
 #include <memory>
 
 #include <ifaddrs.h>
+#include <linux/rtnetlink.h>
 #include <net/if.h>
+#include <sys/socket.h>
 
 namespace pelisto::platform {
 namespace {
@@ -42,6 +48,25 @@ std::vector<NetworkInterface> network_interfaces() {
     std::vector<NetworkInterface> result;
     for (auto& [number, interface] : interfaces) result.push_back(std::move(interface));
     return result;
+}
+
+NetworkChanges::NetworkChanges() {
+    Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE));
+    sockaddr_nl name{};
+    name.nl_family = AF_NETLINK;
+    name.nl_groups =
+        RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_IFADDR | RTMGRP_IPV6_ROUTE;
+    if (socket && ::bind(socket.number(), reinterpret_cast<sockaddr*>(&name), sizeof name) == 0)
+        socket_.emplace(socket.release());
+}
+
+async::Task<> NetworkChanges::next() {
+    if (!socket_) co_await async::sleep_until(async::Instant::max());
+    co_await socket_->readable();
+    // What has changed is seen by looking. A queue that has run over is a change, too.
+    std::array<std::uint8_t, 4'096> news;
+    while (::recv(socket_->descriptor(), news.data(), news.size(), 0) > 0) {
+    }
 }
 
 }  // namespace pelisto::platform

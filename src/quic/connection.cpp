@@ -182,9 +182,15 @@ void Connection::expire() {
     if (const int error = ngtcp2_conn_handle_expiry(connection_, now())) fail(error);
 }
 
-// The library has no call for a question, nor does it tell of the answer. A very short keep-alive time makes
-// it ask, and the answer leaves nothing in flight. On a busy connection other signs come first; those that
-// were under way before the question don't count, nor do packets that nobody can decrypt.
+// The library has no call for a question. A very short keep-alive time makes it ask.
+void Connection::ask() {
+    ngtcp2_conn_set_keep_alive_timeout(connection_, 1);
+    write();
+    if (!end_) ngtcp2_conn_set_keep_alive_timeout(connection_, 0);
+}
+
+// Nor does it tell of the answer, which leaves nothing in flight. On a busy connection other signs come
+// first; those that were under way before the question don't count, nor do packets that nobody can decrypt.
 async::Task<bool> Connection::answers(Duration limit) {
     const auto self = shared_from_this();
     const async::Instant last = async::later(async::MonoClock::now(), limit);
@@ -192,10 +198,8 @@ async::Task<bool> Connection::answers(Duration limit) {
     while (is_open()) {
         ngtcp2_conn_stat state;
         if (!since) {
-            ngtcp2_conn_set_keep_alive_timeout(connection_, 1);
-            write();
+            ask();
             if (end_) break;
-            ngtcp2_conn_set_keep_alive_timeout(connection_, 0);
             ngtcp2_conn_get_conn_stat(connection_, &state);
             if (state.bytes_in_flight > 0) since = async::MonoClock::now() + Duration(state.min_rtt);
         } else {

@@ -105,6 +105,7 @@ private:
     void write();
     async::Instant due() const;
     void expire();
+    void ask();
     bool is_over() const { return end_ && drained_ <= async::MonoClock::now(); }
     void release();
 

@@ -10,6 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::array<std::uint8_t, 4> kMagic{'P', 'L', 'D', '1'};
+constexpr Duration kAskSoonAgain = 250ms;
 constexpr Duration kAskAgain = 1s;
 constexpr Duration kBetweenAnswers = 1s;
 constexpr Duration kRemembered = 10s;
@@ -98,10 +99,7 @@ void Discovery::call(Announcement::Kind kind, const Key& device) {
     neighbourhood_->send(Announcement::make(kind, own_port_, device).bytes());
 }
 
-Discovery::Search::Search(Discovery& discovery, const Key& device)
-    : discovery_(discovery),
-      device_(device),
-      asking_(kAskAgain) {
+Discovery::Search::Search(Discovery& discovery, const Key& device) : discovery_(discovery), device_(device) {
     discovery_.searches_.push_back(this);
     for (const Heard& heard : discovery_.answers_) {
         if (async::MonoClock::now() - heard.at < kRemembered) hear(heard.answer, heard.from);
@@ -123,8 +121,10 @@ async::Task<Address> Discovery::Search::next() {
         const auto event = co_await async::select(
             async::Until(
                 waiting_, [this] { return !found_.empty(); }, [] { return async::Unit(); }),
-            asking_.tick());
-        if (event.index() == 1) discovery_.call(Announcement::Kind::Question, device_);
+            async::sleep_until(ask_at_));
+        if (event.index() == 0) continue;
+        discovery_.call(Announcement::Kind::Question, device_);
+        ask_at_ += std::exchange(has_asked_, true) ? kAskAgain : kAskSoonAgain;
     }
     const Address address = found_.front();
     found_.pop_front();

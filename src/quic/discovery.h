@@ -40,7 +40,7 @@ public:
 
     void look_again() { neighbourhood_->look_again(); }
 
-    // Asks for one device, at once and then each second, as long as it lives.
+    // Asks for one device, at once, soon again, since one call may get lost, and then each second.
     class Search {
     public:
         Search(Discovery& discovery, const Key& device);
@@ -57,7 +57,8 @@ public:
 
         Discovery& discovery_;
         const Key device_;
-        async::Interval asking_;
+        async::Instant ask_at_ = async::MonoClock::now();
+        bool has_asked_ = false;
         std::set<Address> known_;
         std::deque<Address> found_;
         async::WaitList waiting_;

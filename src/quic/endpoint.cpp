@@ -1,6 +1,9 @@
 #include "quic/endpoint.h"
 
+#include "base/log.h"
+
 #include <algorithm>
+#include <exception>
 
 #include <ngtcp2/ngtcp2_crypto.h>
 
@@ -22,13 +25,15 @@ constexpr std::size_t kMostArrived = 64;      // that nobody has accepted yet
 constexpr int kDatagramsInOneTurn = 100;      // then the others have theirs
 constexpr Duration kTimeForAnswers = 1200ms;  // of a device that nobody knows an address of
 constexpr Duration kMostFarewell = 1s;
+constexpr Duration kBetweenLooks = 250ms;
 
 }  // namespace
 
 Endpoint::Endpoint(const Ed25519Seed& seed, Network network, std::string protocol)
     : port_(network.port),
       switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), network.port)),
-      run_(async::start(run())) {
+      run_(async::start(run())),
+      follow_network_(async::start(follow_network())) {
     const std::vector<Address> own = addresses();
     if (network.neighbourhood && !own.empty())
         discovery_ = std::make_unique<Discovery>(key(), own.front().port(), std::move(network.neighbourhood));
@@ -173,8 +178,12 @@ void Endpoint::begin(const Burst& datagram) {
     } else if (unfinished.all >= kProveAddressFrom) {
         return ask_to_try_again(datagram, header);
     }
-    auto connection = Connection::accept(switchboard_, {datagram, header, first_try});
-    if (!connection->is_over()) connections_.push_back(std::move(connection));
+    try {
+        auto connection = Connection::accept(switchboard_, {datagram, header, first_try});
+        if (!connection->is_over()) connections_.push_back(std::move(connection));
+    } catch (const std::exception& error) {  // whatever a stranger has sent, the others go on
+        log::warn("pelisto::quic", "Could not accept a connection", {{"error", error.what()}});
+    }
 }
 
 void Endpoint::ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& header) {
@@ -259,8 +268,22 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
     }
 }
 
+// ---- Moving ----
+
+// A peer sends to where it has heard us last. Somebody who only listens would wait for a long time there.
 void Endpoint::look_again() {
     if (discovery_) discovery_->look_again();
+    for (const auto& connection : std::vector(connections_)) {
+        if (connection->is_open()) connection->ask();
+    }
+}
+
+async::Task<> Endpoint::follow_network() {
+    for (;;) {
+        co_await port_->network_changed();
+        look_again();
+        co_await async::sleep(kBetweenLooks);  // changes come in heaps
+    }
 }
 
 // ---- Ending ----

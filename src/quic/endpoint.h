@@ -43,7 +43,8 @@ public:
             changed_, [this] { return !arrived_.empty() || shut_down_; }, [this] { return take_arrived(); });
     }
 
-    // The machine's network has changed. Connections find their way by themselves.
+    // Looks at the machine's networks, and lets all peers know where it is now. It does so by itself when the
+    // system tells of a change.
     void look_again();
 
     // Ends all connections and waits until late packets have had their answer, a second at most.
@@ -53,6 +54,7 @@ public:
 
 private:
     async::Task<> run();
+    async::Task<> follow_network();
     bool receive();  // whether there may be more
     void serve(Connection& connection);
     void drop_ended();
@@ -78,6 +80,7 @@ private:
     async::WaitList changed_;
     std::unique_ptr<Discovery> discovery_;
     async::Running<void> run_;
+    async::Running<void> follow_network_;
 };
 
 }  // namespace pelisto::quic

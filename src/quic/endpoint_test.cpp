@@ -346,8 +346,24 @@ Task<> move() {
     EXPECT_LT(async::MonoClock::now().time_since_epoch(), 5s);
 }
 
+// One who only listens has to say where he is now.
+Task<> move_silently() {
+    Pair pair;
+    const Link link = co_await pair.link();
+    co_await async::sleep(1s);
+    pair.network.move(1, 3);
+    co_await async::sleep(1s);
+    const auto out = co_await link.accepted->open(Direction::One);
+    auto sending = async::start(send_all(*out, Bytes(1'000)));
+    const async::Instant start = async::MonoClock::now();
+    co_await link.dialled->accept(Direction::One);
+    EXPECT_LT(async::MonoClock::now() - start, 10ms);
+    co_await sending;
+}
+
 TEST(Endpoint, ADiallerThatMovesKeepsItsLink) {
     run(move());
+    run(move_silently());
 }
 
 // Where the line tells early that it is full, nothing needs to be lost.

@@ -100,6 +100,7 @@ public:
 
     async::Task<> readable() override { co_await socket_.readable(); }
     async::Task<> writable() override { co_await socket_.writable(); }
+    async::Task<> network_changed() override { return changes_.next(); }
 
     std::vector<Address> addresses() const override {
         const Address local = socket_.local();
@@ -154,6 +155,7 @@ private:
     }
 
     UdpSocket socket_;
+    platform::NetworkChanges changes_;
     bool takes_bursts_ = true;
     Bytes buffer_ = Bytes(65'536);
 };

@@ -32,6 +32,9 @@ public:
     virtual async::Task<> readable() = 0;
     virtual async::Task<> writable() = 0;
 
+    // The machine has come to another network, perhaps.
+    virtual async::Task<> network_changed() = 0;
+
     // Where others reach it at this moment.
     virtual std::vector<Address> addresses() const = 0;
 };

@@ -55,6 +55,7 @@ struct Device {
     bool is_there = true;
     Arriving datagrams;
     Arriving calls;
+    async::Notify moved;
 };
 
 }  // namespace
@@ -118,6 +119,7 @@ public:
 
     async::Task<> readable() override { return own_->datagrams.readable(); }
     async::Task<> writable() override { co_return; }
+    async::Task<> network_changed() override { co_await own_->moved.notified(); }
     std::vector<Address> addresses() const override { return {own_->address}; }
 
 private:
@@ -191,6 +193,7 @@ void MemoryNetwork::plug_in(int device) {
 void MemoryNetwork::move(int device, int to) {
     auto entry = state_->devices.extract(address(device));
     entry.key() = entry.mapped()->address = address(to);
+    entry.mapped()->moved.notify();
     state_->devices.insert(std::move(entry));
 }
 
