@@ -43,6 +43,13 @@ Task<bool> LineStream::write(std::string_view text) {
     co_return true;
 }
 
+Task<std::ptrdiff_t> LineStream::read_some(std::span<std::uint8_t> to) {
+    if (received_.empty()) co_return co_await stream_.read_some(to);
+    const std::size_t count = received_.copy(reinterpret_cast<char*>(to.data()), to.size());
+    received_.erase(0, count);
+    co_return static_cast<std::ptrdiff_t>(count);
+}
+
 Task<> LineStream::skip_line() {
     while (!received_.contains('\n')) {
         received_.clear();

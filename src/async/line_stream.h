@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -34,6 +35,9 @@ public:
     Task<> skip_line();
     // ...or everything, until the other end has nothing more to say.
     Task<> ended();
+
+    // As Stream has it: for bytes between lines.
+    Task<std::ptrdiff_t> read_some(std::span<std::uint8_t> to);
 
     // For those who go on with bytes: those that came after the last line, and the connection itself.
     std::string take_received() { return std::move(received_); }

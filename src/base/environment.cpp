@@ -7,13 +7,13 @@
 namespace pelisto::inline base {
 namespace {
 
-std::optional<std::string> data_folder() {
+std::optional<std::string> folder(const char* variable, const char* in_home) {
     // A relative folder would be another one for each program.
-    auto folder = environment_variable("XDG_DATA_HOME");
-    if (folder && folder->starts_with('/')) return folder;
+    auto named = environment_variable(variable);
+    if (named && named->starts_with('/')) return named;
     const auto home = environment_variable("HOME");
     if (!home) return std::nullopt;
-    return *home + "/.local/share";
+    return *home + in_home;
 }
 
 std::optional<std::string> host_name() {
@@ -35,8 +35,16 @@ std::optional<std::string> environment_variable(const char* name) {
     return value;
 }
 
+std::optional<std::string> data_home() {
+    return folder("XDG_DATA_HOME", "/.local/share");
+}
+
+std::optional<std::string> settings_home() {
+    return folder("XDG_CONFIG_HOME", "/.config");
+}
+
 void complete_environment() {
-    set_if_missing("LOCALAPPDATA", data_folder);
+    set_if_missing("LOCALAPPDATA", data_home);
     set_if_missing("COMPUTERNAME", host_name);
 }
 

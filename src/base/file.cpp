@@ -16,10 +16,13 @@ std::error_code last_error() {
     return {errno, std::generic_category()};
 }
 
+constexpr mode_t kOwnerOnly = 0600;
+constexpr mode_t kProgram = 0700;
+
 class File {
 public:
-    File(const std::filesystem::path& path, int flags)
-        : descriptor_(::open(path.c_str(), flags | O_CLOEXEC, 0600)) {}
+    File(const std::filesystem::path& path, int flags, mode_t mode = kOwnerOnly)
+        : descriptor_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
     File(const File&) = delete;
     File& operator=(const File&) = delete;
     ~File() {
@@ -83,8 +86,8 @@ private:
 };
 
 FileResult put_in_place(const std::filesystem::path& path, std::string_view contents, unsigned flags,
-                        const std::filesystem::path& name) {
-    const File file(name, O_WRONLY | O_CREAT | O_EXCL);
+                        const std::filesystem::path& name, mode_t mode = kOwnerOnly) {
+    const File file(name, O_WRONLY | O_CREAT | O_EXCL, mode);
     if (!file.is_open()) return std::unexpected(last_error());
     TemporaryFile temporary(name);
     if (!file.write(contents) || ::fsync(file.descriptor()) != 0) return std::unexpected(last_error());
@@ -95,10 +98,11 @@ FileResult put_in_place(const std::filesystem::path& path, std::string_view cont
     return {};
 }
 
-FileResult put_in_place(const std::filesystem::path& path, std::string_view contents, unsigned flags) {
+FileResult put_in_place(const std::filesystem::path& path, std::string_view contents, unsigned flags,
+                        mode_t mode = kOwnerOnly) {
     auto name = temporary_name(path);
     if (!name) return failure(name);
-    return put_in_place(path, contents, flags, *name);
+    return put_in_place(path, contents, flags, *name, mode);
 }
 
 }  // namespace
@@ -110,6 +114,10 @@ FileResult replace_file(const std::filesystem::path& path, std::string_view cont
 FileResult replace_file(const std::filesystem::path& path, std::string_view contents,
                         const std::filesystem::path& temporary) {
     return put_in_place(path, contents, 0, temporary);
+}
+
+FileResult replace_program(const std::filesystem::path& path, std::string_view contents) {
+    return put_in_place(path, contents, 0, kProgram);
 }
 
 FileResult create_file(const std::filesystem::path& path, std::string_view contents) {

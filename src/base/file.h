@@ -23,6 +23,9 @@ FileResult replace_file(const std::filesystem::path& path, std::string_view cont
 FileResult replace_file(const std::filesystem::path& path, std::string_view contents,
                         const std::filesystem::path& temporary);
 
+// The same for a program: its owner may run it. Copies that run keep the old one until they end.
+FileResult replace_program(const std::filesystem::path& path, std::string_view contents);
+
 // Fails with std::errc::file_exists where there is one already, and leaves it alone.
 FileResult create_file(const std::filesystem::path& path, std::string_view contents);
 

@@ -31,7 +31,7 @@ Output& output() {
 void append_escaped(std::string& line, std::string_view text, bool quoted) {
     while (!text.empty()) {
         const Character character = first_character(text);
-        if (character.code < 0x20 || (character.code >= 0x7F && character.code < 0xA0)) {
+        if (is_control(character.code)) {
             char escape[8];
             std::snprintf(escape, sizeof escape, "\\u%04x", static_cast<unsigned>(character.code));
             line += character.code == '\n' ? "\\n" : escape;

@@ -41,6 +41,11 @@ bool lower_hex(std::string_view text, std::size_t length);
 // Unicode's property White_Space.
 bool is_white_space(char32_t code);
 
+// U+0000 to U+001F and U+007F to U+009F: nothing that people could read.
+constexpr bool is_control(char32_t code) {
+    return code < 0x20 || (code >= 0x7F && code < 0xA0);
+}
+
 // Without white space at both ends.
 std::string_view trim(std::string_view text);
 

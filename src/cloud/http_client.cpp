@@ -79,7 +79,7 @@ asio::awaitable<Endpoints> look_up(std::shared_ptr<tcp::resolver> resolver, std:
     co_return endpoints;
 }
 
-async::Task<Endpoints> resolve(std::string host, std::uint16_t port) {
+async::Task<Endpoints> resolve(const std::string& host, std::uint16_t port) {
     boost::system::error_code no_address;
     const auto address = asio::ip::make_address(host, no_address);
     if (!no_address) co_return Endpoints{{address, port}};
@@ -88,7 +88,7 @@ async::Task<Endpoints> resolve(std::string host, std::uint16_t port) {
     const auto resolver = std::make_shared<tcp::resolver>(async::Loop::current().state().io);
     const std::unique_ptr<tcp::resolver, decltype([](tcp::resolver* it) { it->cancel(); })> waiting(
         resolver.get());
-    co_return co_await async::from_asio(look_up(resolver, std::move(host), port));
+    co_return co_await async::from_asio(look_up(resolver, host, port));
 }
 
 // The first that takes the connection; none is a closed socket.

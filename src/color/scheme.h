@@ -28,4 +28,7 @@ enum class Brightness : std::uint8_t { Light, Dark };
 // its surfaces near it. Whatever the source, text keeps a contrast of at least 4.5 to what it stands on.
 Scheme expressive_scheme(Rgb source, Brightness brightness);
 
+// The source of our own colours, for wherever the desktop has none for us.
+inline constexpr Rgb kOwnSource{0xB0, 0x51, 0x36};
+
 }  // namespace pelisto::color

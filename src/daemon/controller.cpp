@@ -42,10 +42,6 @@ Task<CommandResult<void>> Controller::answer(ipc::request::ViewerRelease) {
     co_return std::unexpected(kNoViewer);
 }
 
-Task<CommandResult<std::unique_ptr<ipc::SshStream>>> Controller::open_ssh(model::DeviceId) {
-    co_return std::unexpected("Terminal engine is unavailable");
-}
-
 Task<CommandResult<void>> Controller::answer(ipc::request::Show) {
     return present(false);
 }

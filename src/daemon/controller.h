@@ -3,6 +3,7 @@
 #include "async/async.h"
 #include "daemon/arrangement.h"
 #include "daemon/settings.h"
+#include "daemon/terminals.h"
 #include "daemon/ui_request.h"
 #include "engine/account_context.h"
 #include "fleet/fleet_handle.h"
@@ -28,7 +29,8 @@ using LockFleet = std::function<async::Task<ipc::CommandResult<void>>(
     std::optional<engine::AccountContext> account, ui_core::Preferences preferences)>;
 
 // Answers what people ask for over the local channel and from the tray. Requests of the channel stand here,
-// what the desktop application has done for a person in desktop_commands.cpp.
+// what the desktop application has done for a person in desktop_commands.cpp, and the way to another device's
+// secure shell in secure_shell.cpp.
 class Controller final : public ipc::Commands {
 public:
     // What it acts on. Null or empty is what this installation doesn't have.
@@ -41,6 +43,7 @@ public:
         std::shared_ptr<OfflineAccount> offline;
         std::optional<fleet::FleetHandle> fleet;
         LockFleet lock_fleet;
+        std::optional<Terminals> terminals;
         async::Sender<UiRequest> windows;
 
         async::WatchReader<std::optional<model::SignedInUser>> user;
@@ -110,6 +113,7 @@ private:
     async::Task<Answer> refresh_fleet(std::string);
     async::Task<Answer> revoke_peer(std::string device);
     async::Task<Answer> open_privacy_policy(std::string);
+    async::Task<Answer> stop_terminal(std::string session);
     async::Task<Answer> switch_settings_sync(std::string value);
     async::Task<Answer> switch_alerts(std::string value);
     async::Task<Answer> sign_out(std::string);

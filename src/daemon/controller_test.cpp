@@ -3,6 +3,7 @@
 #include "base/testing.h"
 #include "daemon/consent.h"
 #include "daemon/facts_testing.h"
+#include "link/testing.h"
 #include "model/ids_testing.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +20,7 @@ void play(Task<> test) {
 }
 
 struct Desk {
-    explicit Desk(ReleaseProfile profile = ReleaseProfile::Full)
+    explicit Desk(ReleaseProfile profile = ReleaseProfile::Full, std::optional<Terminals> terminals = {})
         : settings(std::make_shared<Settings>(folder / "preferences.json", profile)) {
         auto [sender, receiver] = async::queue<UiRequest>(1);
         windows.emplace(std::move(receiver));
@@ -32,6 +33,7 @@ struct Desk {
                                         .health = facts.health,
                                         .features = facts.fleet_features,
                                         .inbox = inbox.subscribe()},
+            .terminals = std::move(terminals),
             .windows = std::move(sender),
             .user = facts.user,
             .account = facts.account,
@@ -56,6 +58,11 @@ struct Desk {
     std::optional<async::Receiver<UiRequest>> windows;
     std::optional<Controller> controller;
 };
+
+Task<std::string> why_no_ssh(Controller& controller, model::DeviceId peer) {
+    const auto opened = co_await controller.open_ssh(peer);
+    co_return opened ? "" : opened.error();
+}
 
 const std::string kDevice = "00000000000000000000000000000001";
 const std::string kRing = R"({"op":"device_action","device":")" + kDevice + R"(","action":"ring"})";
@@ -146,6 +153,47 @@ Task<> switch_modules_and_capabilities() {
 }
 TEST(Controller, ChangesWhatThePersonHasSwitched) {
     play(switch_modules_and_capabilities());
+}
+
+// ---- The secure shell of another device ----
+
+Task<> open_ssh() {
+    Desk desk(ReleaseProfile::Full, Terminals());
+    const model::DeviceId peer = model::device_id(2);
+    const auto open = [&] { return why_no_ssh(*desk.controller, peer); };
+    EXPECT_EQ(co_await open(), "No active account");
+
+    auto& account = desk.sources.test_account;
+    desk.sources.show_fleet();
+    EXPECT_EQ(co_await open(), "Device does not offer a terminal");
+    account.devices.set({account.context.local, {peer, {.capabilities = {kTerminalHost}, .revoked = true}}});
+    EXPECT_EQ(co_await open(), "Device does not offer a terminal");
+    account.devices.set({account.context.local, {peer, {.capabilities = {kTerminalHost}}}});
+    EXPECT_EQ(co_await open(), "Device link is unavailable");
+
+    const auto links = std::make_shared<link::testing::PlayedLinks>();
+    engine::AccountContext linked = account.context;
+    linked.link = links;
+    desk.sources.account.set(linked);
+    links->refusal = link::LinkError::TimedOut;
+    EXPECT_EQ(co_await open(), "Link operation timed out");
+    links->refusal.reset();
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        EXPECT_EQ(co_await open(), "Operation timed out") << "nobody answers there";
+        EXPECT_EQ(links->links.at(peer)->leases(), 0);
+    }
+
+    for (const auto& [node, capability] :
+         {std::pair{peer, kTerminalHost}, {account.context.local.id, kTerminalClient}}) {
+        co_await desk.settings->change_preferences([&](ui_core::Preferences now) {
+            now.toggles.off = {{node, {capability}}};
+            return Result<ui_core::Preferences, std::string>(now);
+        });
+        EXPECT_EQ(co_await open(), "Terminal access is disabled");
+    }
+}
+TEST(Controller, SaysWhyThereIsNoWayToAShell) {
+    play(open_ssh());
 }
 
 }  // namespace

@@ -27,6 +27,7 @@ using ipc::DesktopSnapshot;
 using ipc::FeatureScreen;
 using model::DeviceId;
 using model::DeviceRecord;
+using ui_core::FeaturePage;
 using ui_core::Preferences;
 
 namespace effect = ui_core::effect;
@@ -57,9 +58,11 @@ bool is_member(const std::vector<DeviceRecord>& devices, const DeviceId& id) {
 }
 
 bool offers(const std::optional<FeatureScreen>& screen, std::string_view action) {
+    const auto is_there = [&](const auto& place) {
+        return std::ranges::count(place.actions, action, &ipc::FeatureAction::id) > 0;
+    };
     return screen && std::ranges::any_of(screen->sections, [&](const ipc::FeatureSection& section) {
-               return std::ranges::any_of(section.actions,
-                                          [&](const ipc::FeatureAction& each) { return each.id == action; });
+               return is_there(section) || std::ranges::any_of(section.rows, is_there);
            });
 }
 
@@ -267,7 +270,7 @@ Task<Answer> Controller::apply(ipc::desktop_command::BatteryHistory command) {
 // ---- Actions of the screens that the daemon describes ----
 
 struct Controller::ScreenAction {
-    enum Place : std::uint8_t { Diagnostics = 1, Privacy = 2, Settings = 4 };
+    enum Place : std::uint8_t { Diagnostics = 1, Privacy = 2, Settings = 4, Terminals = 8 };
 
     std::string_view id;  // ends with a colon where an argument follows
     int places;
@@ -275,6 +278,8 @@ struct Controller::ScreenAction {
     Task<Answer> (Controller::*run)(std::string argument);
 
     bool stands_on(const ActionScope& scope) const {
+        const auto* feature = std::get_if<ipc::action_scope::Feature>(&scope);
+        if (feature) return feature->page == FeaturePage::Terminal && (places & Terminals);
         return (std::holds_alternative<ipc::action_scope::Diagnostics>(scope) && (places & Diagnostics)) ||
                (std::holds_alternative<ipc::action_scope::Privacy>(scope) && (places & Privacy)) ||
                (std::holds_alternative<ipc::action_scope::Settings>(scope) && (places & Settings));
@@ -288,6 +293,7 @@ Task<Answer> Controller::apply(ipc::desktop_command::Feature command) {
     using Is = ScreenAction;
     static constexpr ScreenAction kActions[] = {
         {"refresh", Is::Diagnostics, false, &Controller::refresh_fleet},
+        {"terminal-stop:", Is::Privacy | Is::Terminals, false, &Controller::stop_terminal},
         {"revoke-peer:", Is::Privacy | Is::Settings, true, &Controller::revoke_peer},
         {"clear-offline-account", Is::Privacy | Is::Settings, true, &Controller::clear_offline_account},
         {"privacy-policy", Is::Settings, false, &Controller::open_privacy_policy},
@@ -314,6 +320,22 @@ Task<Answer> Controller::refresh_fleet(std::string) {
     const auto done = co_await parts_.fleet->sync_now(kRefreshLimit);
     if (!done) co_return std::unexpected(done.error().text());
     co_return current();
+}
+
+Task<Answer> Controller::stop_terminal(std::string session) {
+    if (!parts_.terminals) co_return std::unexpected("Terminal oturumları kullanılamıyor.");
+    if (!parts_.terminals->admin.stop(session)) {
+        co_return std::unexpected("Terminal oturumu artık açık değil.");
+    }
+    auto terminals = parts_.terminals->admin.observe();
+    while (terminals.get_and_mark().contains(session)) {
+        const bool changed = co_await terminals.changed();
+        if (!changed) co_return std::unexpected("Terminal servisi durdu.");
+    }
+    co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
+        const auto screen = desktop.features.find(FeaturePage::Terminal);
+        return screen == desktop.features.end() || !offers(screen->second, "terminal-stop:" + session);
+    });
 }
 
 // Closes the account to another device, whose records stay.

@@ -112,6 +112,9 @@ Task<> refuse(Desk& desk) {
     EXPECT_EQ(co_await desk.change(effect::SetEdgeCrossing(true)), missing);
     EXPECT_EQ(co_await desk.change(effect::AnswerConsent("-1", true, false)), "Onay kimliği geçersiz.");
     EXPECT_EQ(co_await desk.press(scope::Privacy(), "refresh"), missing);
+    EXPECT_EQ(co_await desk.press(scope::Privacy(), "terminal-stop:7"),
+              "Terminal oturumları kullanılamıyor.");
+    EXPECT_EQ(co_await desk.press(scope::Settings(), "terminal-stop:7"), missing);
     EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh", {{"a", "b"}}), missing);
     EXPECT_EQ(co_await desk.press(scope::Settings(), "battery-alerts:maybe"), missing);
     EXPECT_EQ(co_await desk.press(scope::Settings(), "privacy-policy"),

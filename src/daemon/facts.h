@@ -12,6 +12,7 @@
 #include "model/alert.h"
 #include "model/capability.h"
 #include "model/signed_in_user.h"
+#include "terminal/terminal_admin.h"
 #include "ui-core/preferences.h"
 #include "ui-core/release_profile.h"
 
@@ -30,6 +31,7 @@ struct Facts {
     ui_core::ReleaseProfile profile{};
     std::optional<model::CapabilitySet> capabilities;  // of this device; none without a configuration
     bool has_privacy_policy = false;
+    bool has_terminals = false;
 
     async::WatchReader<ui_core::Preferences> preferences;
     async::WatchReader<bool> alerts_shown;
@@ -41,6 +43,8 @@ struct Facts {
     async::WatchReader<std::vector<ipc::PendingQuestion>> questions;
     async::WatchReader<communication::CommunicationView> communication;
 
+    async::WatchReader<terminal::LocalTerminals> terminals;
+
     async::WatchReader<fleet::FleetHealth> health;
     async::WatchReader<fleet::FleetView> fleet;
     async::WatchReader<engine::FeatureSupervisor::Health> fleet_features;
@@ -50,8 +54,8 @@ struct Facts {
 
     auto readers() {
         return std::tie(preferences, alerts_shown, features, sign_in, restoring, user, offline_record,
-                        questions, communication, health, fleet, fleet_features, account, arrangement,
-                        alerts);
+                        questions, communication, terminals, health, fleet, fleet_features, account,
+                        arrangement, alerts);
     }
 };
 

@@ -4,6 +4,7 @@ namespace pelisto::daemon::testing {
 
 Facts Sources::facts(ui_core::ReleaseProfile profile) const {
     return {.profile = profile,
+            .has_terminals = profile == ui_core::ReleaseProfile::Full,
             .preferences = preferences.subscribe(),
             .alerts_shown = alerts_shown.subscribe(),
             .features = features.health(),
@@ -13,6 +14,7 @@ Facts Sources::facts(ui_core::ReleaseProfile profile) const {
             .offline_record = offline_record.subscribe(),
             .questions = questions.subscribe(),
             .communication = communication.subscribe(),
+            .terminals = terminals.observe(),
             .health = health.subscribe(),
             .fleet = fleet.subscribe(),
             .fleet_features = fleet_features.health(),

@@ -28,6 +28,7 @@ struct Sources {
     async::Watch<bool> offline_record;
     async::Watch<std::vector<ipc::PendingQuestion>> questions;
     async::Watch<communication::CommunicationView> communication;
+    terminal::TerminalAdmin terminals;
     async::Watch<fleet::FleetHealth> health;
     async::Watch<fleet::FleetView> fleet;
     engine::FeatureSupervisor fleet_features;

@@ -127,7 +127,7 @@ CloudResult<std::string> signed_record(Binding binding, const platform::LinkKeyS
 // the person and removing never does, so each step has the number of its request: what was asked for last
 // counts.
 struct OfflineAccount::File {
-    explicit File(const std::filesystem::path& its_path) : path(its_path), next(its_path) { next += ".next"; }
+    explicit File(std::filesystem::path its_path) : path(std::move(its_path)), next(path) { next += ".next"; }
 
     bool exists() const { return is_file(path) || is_file(next); }
 
@@ -168,7 +168,7 @@ OfflineAccount::OfflineAccount(std::shared_ptr<cloud::RefreshTokenStore> tokens,
                                std::string profile, const model::DeviceId& device)
     : tokens_(std::move(tokens)),
       keys_(std::move(keys)),
-      file_(std::make_shared<File>(file)),
+      file_(std::make_shared<File>(std::move(file))),
       scope_(scope_of(std::move(profile), device)),
       recorded_(file_->exists()) {}
 

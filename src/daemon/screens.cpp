@@ -12,7 +12,6 @@ namespace pelisto::daemon {
 
 using engine::AccountContext;
 using ipc::FeatureAction;
-using ipc::FeatureRow;
 using ipc::FeatureScreen;
 using ipc::FeatureSection;
 using model::DeviceRecord;
@@ -91,6 +90,10 @@ FeatureSection account_section(const Facts& facts) {
     return section;
 }
 
+FeatureAction stop_action(const std::string& session) {
+    return {.id = "terminal-stop:" + session, .label = "Oturumu durdur"};
+}
+
 }  // namespace
 
 FeatureScreen settings_screen(const Facts& facts) {
@@ -101,6 +104,28 @@ FeatureScreen settings_screen(const Facts& facts) {
     screen.sections.push_back(alerts_section(facts.alerts_shown.get()));
     if (is_signed_in(facts, account)) screen.sections.push_back(account_section(facts));
     return screen;
+}
+
+FeatureScreen terminal_screen(const terminal::LocalTerminals& terminals) {
+    FeatureSection section{.title = "Bu bilgisayardaki oturumlar"};
+    for (const auto& [id, session] : terminals) {
+        section.rows.push_back({.title = session.label,
+                                .detail = session.data_connected ? "Bağlı" : "Bağlantı bekleniyor",
+                                .actions = {stop_action(id)}});
+    }
+    FeatureScreen screen{.sections = {std::move(section)}};
+    if (terminals.empty()) screen.status = "Açık terminal oturumu yok.";
+    return screen;
+}
+
+std::vector<ipc::PrivacyNotice> privacy_notices(const terminal::LocalTerminals& terminals) {
+    std::vector<ipc::PrivacyNotice> notices;
+    for (const auto& [id, session] : terminals) {
+        if (!session.data_connected) continue;
+        notices.push_back(
+            {.text = session.label + " bu bilgisayarda terminal kullanıyor", .stop = stop_action(id)});
+    }
+    return notices;
 }
 
 FeatureScreen diagnostics_screen(const std::map<std::string, ipc::FeatureStatus>& features) {

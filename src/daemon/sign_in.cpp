@@ -1,9 +1,7 @@
 #include "daemon/sign_in.h"
 
-#include "base/log.h"
 #include "daemon/offline_account.h"
 
-#include <string_view>
 #include <utility>
 
 namespace pelisto::daemon {
@@ -11,8 +9,6 @@ namespace pelisto::daemon {
 using cloud::CloudFailure;
 
 namespace {
-
-constexpr std::string_view kTarget = "pelisto_desktop_platform::daemon::sign_in";
 
 SignIn::Failed failed(const CloudFailure& failure) {
     switch (failure.kind) {
@@ -52,13 +48,18 @@ async::Task<Result<void, std::string>> SignIn::sign_out() {
     co_return Result<void, std::string>();
 }
 
+// However an attempt ends, the person can try again.
+struct SignIn::Attempt {
+    ~Attempt() { shown.set(std::move(result)); }
+    async::Watch<Status>& shown;
+    Status result = failed(CloudFailure::Unexpected);
+};
+
 async::Task<> SignIn::run() {
     for (;;) {
         co_await wanted_.notified();
-        // Whatever goes wrong, the person can try again.
-        const auto outcome = co_await async::guarded(sign_in());
-        if (outcome.error) log::error(kTarget, "Sign-in panicked", {{"error", outcome.error_text()}});
-        status_.set(outcome.value ? *outcome.value : failed(CloudFailure::Unexpected));
+        Attempt attempt{status_};
+        attempt.result = co_await sign_in();
     }
 }
 

@@ -49,10 +49,11 @@ public:
 
     async::WatchReader<Status> status() const { return status_.subscribe(); }
 
-    // Never ends by itself.
+    // Never ends by itself, but for a fault, after which it wants to be started again.
     async::Task<> run();
 
 private:
+    struct Attempt;
     async::Task<Status> sign_in();
 
     const Provider provider_;

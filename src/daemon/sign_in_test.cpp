@@ -89,7 +89,7 @@ Task<> fail_to_sign_in() {
     EXPECT_TRUE(scene.sign_in.request());
     EXPECT_EQ(co_await scene.status_after_a_while(),
               SignIn::Status(SignIn::Failed("Google oturumu açılamadı. The cloud operation failed")));
-    EXPECT_TRUE(scene.log.contains(R"(error="a fault")"));
+    scene.task = async::start(scene.sign_in.run());
 
     // The person is signed in, even if nothing can be kept for a time without network.
     scene.browser.faulty = false;

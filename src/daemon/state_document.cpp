@@ -103,6 +103,7 @@ std::optional<SyncFeatureModule> module_of(std::string_view feature) {
 
 HostSnapshot host_snapshot(const Facts& facts) {
     HostSnapshot host{.routes = action_routes(facts.profile)};
+    if (facts.has_terminals) host.pages.insert(ui_core::FeaturePage::Terminal);
     for (const ipc::PendingQuestion& question : facts.questions.get()) {
         const auto module = module_of(question.feature);
         if (!module) continue;
@@ -151,8 +152,12 @@ ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId&
                                  .host = std::move(host),
                                  .preferences = facts.preferences.get(),
                                  .diagnostics = diagnostics_screen(document.features),
+                                 .privacy = privacy_notices(facts.terminals.get()),
                                  .settings = settings_screen(facts),
                                  .release = facts.profile};
+    if (facts.has_terminals) {
+        desktop.features.emplace(ui_core::FeaturePage::Terminal, terminal_screen(facts.terminals.get()));
+    }
     for (const ipc::PendingQuestion& question : facts.questions.get()) {
         desktop.consent_deadlines.emplace(std::to_string(question.id), question.expires_at);
     }

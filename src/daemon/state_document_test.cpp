@@ -119,6 +119,31 @@ TEST(StateDocument, ShowsWhatTheOtherDevicesAreNotifiedOf) {
               R"("postedAtMs":7,"sensitive":false,"text":"Merhaba","title":"Ada"}])");
 }
 
+TEST(StateDocument, ShowsWhoHasATerminalHere) {
+    Sources sources;
+    sources.show_fleet();
+    const auto shown = [&] {
+        const ipc::StateDocument document = state_document(sources.facts(ui_core::ReleaseProfile::Full));
+        return text(document.desktop->features) + text(document.desktop->privacy);
+    };
+    EXPECT_EQ(shown(),
+              R"({"terminal":{"sections":[{"actions":[],"rows":[],)"
+              R"("title":"Bu bilgisayardaki oturumlar"}],"status":"Açık terminal oturumu yok."}}[])");
+
+    auto session = sources.terminals.reserve("7");
+    session->publish({.label = "Dizüstü"});
+    const std::string stop = R"({"id":"terminal-stop:7","inputs":[],"label":"Oturumu durdur"})";
+    const auto row = [&](const std::string& detail) {
+        return R"({"terminal":{"sections":[{"actions":[],"rows":[{"actions":[)" + stop + R"(],"detail":")" +
+               detail + R"(","title":"Dizüstü"}],"title":"Bu bilgisayardaki oturumlar"}],"status":null}})";
+    };
+    EXPECT_EQ(shown(), row("Bağlantı bekleniyor") + "[]");
+    session->data_connected();
+    EXPECT_EQ(shown(), row("Bağlı") + R"([{"stop":)" + stop +
+                           R"(,"text":"Dizüstü bu bilgisayarda terminal kullanıyor"}])");
+    EXPECT_TRUE(state_document(sources.facts()).desktop->features.empty()) << "the small edition has none";
+}
+
 TEST(StateDocument, DescribesTheSettingsOfWhoIsSignedIn) {
     Sources sources;
     const auto actions = [&] {

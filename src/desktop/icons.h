@@ -16,8 +16,4 @@ ui::Element battery_ring(int percent, ui_core::ColorRole role, bool stale, int s
 ui::Shapes draw_icon(ui_core::DeviceIcon icon, ui::Point center, float size, ui::Ink ink = {});
 ui::Shapes draw_ring(ui::Point center, float radius, int percent, ui_core::ColorRole role);
 
-// A lit area, and the same with two arrows that pass each other: the middle of the map, and our own sign.
-ui::Shapes draw_disc(ui::Point center, float radius, ui_core::ColorRole outline);
-ui::Shapes draw_hub(ui::Point center, float radius);
-
 }  // namespace pelisto::desktop

@@ -2,6 +2,7 @@
 
 #include "desktop/icons.h"
 #include "desktop/view_blocks.h"
+#include "ui/sign.h"
 
 #include <map>
 #include <set>
@@ -57,7 +58,7 @@ Shapes draw_node(const PositionedNode& node, ColorRole role, bool selected) {
     const auto size = static_cast<float>(node.size_px);
     const Point center = point(node.center());
     const Point middle{center.x, center.y - kDiscRaise * size};  // of the disc
-    Shapes shapes = draw_disc(middle, kDiscRadius * size, role);
+    Shapes shapes = ui::draw_disc(middle, kDiscRadius * size, role);
     if (selected) {
         shapes.emplace_back(
             shape::Arc{middle, 0.41F * size, {.ink = {ColorRole::Primary}, .width = 2, .round = false}});
@@ -105,7 +106,7 @@ ui::Board map_board(const Desktop& state, const ui_core::ViewState& view) {
     const Point hub = point(map.hub_center_px);
     ui::Board board{
         .pieces = {
-            {.key = "hub", .shapes = draw_hub(hub, static_cast<float>(map.hub_px) / 2), .center = hub}}};
+            {.key = "hub", .shapes = ui::draw_hub(hub, static_cast<float>(map.hub_px) / 2), .center = hub}}};
     std::map<GraphNodeId, std::size_t> places;  // among the pieces
     for (const PositionedNode& node : map.nodes) {
         const std::size_t place = board.pieces.size();

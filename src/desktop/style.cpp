@@ -29,14 +29,14 @@ std::string_view name(const Theme& theme) {
 }
 
 void Palette::set_system_accent(std::uint32_t argb) {
-    if (std::exchange(source_, argb) != argb) generate();
+    const auto part = [argb](int shift) { return static_cast<std::uint8_t>(argb >> shift); };
+    const color::Rgb source{part(16), part(8), part(0)};
+    if (std::exchange(source_, source) != source) generate();
 }
 
 void Palette::generate() {
-    const auto part = [this](int shift) { return static_cast<std::uint8_t>(source_ >> shift); };
-    const color::Rgb source{part(16), part(8), part(0)};
-    light_ = color::expressive_scheme(source, Brightness::Light);
-    dark_ = color::expressive_scheme(source, Brightness::Dark);
+    light_ = color::expressive_scheme(source_, Brightness::Light);
+    dark_ = color::expressive_scheme(source_, Brightness::Dark);
 }
 
 Theme Palette::theme(const Appearance& appearance, ColorMode system_mode) const {

@@ -44,7 +44,7 @@ public:
 private:
     void generate();
 
-    std::uint32_t source_ = 0xFFB05136;
+    color::Rgb source_ = color::kOwnSource;
     color::Scheme light_;
     color::Scheme dark_;
 };

@@ -14,8 +14,7 @@
 
 namespace pelisto::desktop {
 
-// An element that is on the screen.
-struct WidgetTree::Instance {
+struct Instance {
     Instance() = default;
     Instance(const Instance&) = delete;
     Instance& operator=(const Instance&) = delete;
@@ -50,21 +49,18 @@ bool is_enabled(const ui::Element& element) {
     return true;
 }
 
-template <class Instance>
 void point_into(Instance& instance, const ui::Element& element) {
     instance.shown.element = &element;
     for (std::size_t i = 0; i < instance.children.size(); ++i)
         point_into(*instance.children[i], element.children[i]);
 }
 
-template <class Instance>
 void raise_in_order(const Instance& instance) {
     if (instance.widget) instance.widget->raise();
     for (const auto& child : instance.children) raise_in_order(*child);
 }
 
 // `origin` is the parent's place on the widget that holds both.
-template <class Instance>
 void place(Instance& instance, const ui::Placed& placed, QPoint origin) {
     instance.shown.placed = &placed;
     const QRect area(origin + QPoint(placed.rect.x, placed.rect.y),
@@ -82,7 +78,6 @@ void place(Instance& instance, const ui::Placed& placed, QPoint origin) {
         place(*instance.children[i], placed.children[i], inner);
 }
 
-template <class Instance>
 void collect_focusable(const Instance& instance, std::vector<QWidget*>& all) {
     QWidget* widget = instance.widget;
     if (widget && widget->isEnabled() && widget->focusPolicy() & Qt::TabFocus) all.push_back(widget);

@@ -14,6 +14,8 @@
 
 namespace pelisto::desktop {
 
+struct Instance;  // an element that is on the screen
+
 // The window: shows a page as real widgets. One that is still the same on the next page is kept, with its
 // cursor, undo, focus and scroll place.
 class WidgetTree final : public QWidget {
@@ -39,8 +41,6 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    struct Instance;
-
     void match(Instance& instance, const ui::Element& element, QWidget* parent);
     void match_children(Instance& instance, const ui::Element& element, QWidget* parent);
     void enable(QWidget& widget, bool on);

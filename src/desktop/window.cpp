@@ -1,10 +1,10 @@
 #include "desktop/window.h"
 
 #include "async/loop.h"
-#include "desktop/icons.h"
 #include "desktop/view.h"
 #include "platform/desktop_look.h"
 #include "platform/signals.h"
+#include "ui/sign.h"
 
 #include <QApplication>
 #include <QIcon>
@@ -42,7 +42,7 @@ QIcon our_icon(const style::Theme& theme) {
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    paint(painter, theme, draw_hub({size / 2.0F, size / 2.0F}, size / 2.0F - 2));
+    paint(painter, theme, ui::draw_hub({size / 2.0F, size / 2.0F}, size / 2.0F - 2));
     return picture;
 }
 

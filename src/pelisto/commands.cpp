@@ -2,20 +2,20 @@
 
 #include "async/loop.h"
 #include "base/json.h"
+#include "base/program.h"
 #include "base/text.h"
 #include "ipc/client.h"
 #include "pelisto/configuration.h"
 #include "pelisto/installation.h"
 #include "pelisto/run.h"
+#include "pelisto/secure_shell_proxy.h"
+#include "pelisto/self_install.h"
 #include "pelisto/setup.h"
 #include "platform/local_socket.h"
 #include "platform/own_process.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdio>
 #include <string_view>
-#include <system_error>
 
 namespace pelisto::program {
 namespace {
@@ -33,12 +33,6 @@ constexpr const char* kUsage =
     "pelisto self-uninstall\n"
     "pelisto sign-in\n"
     "pelisto device-action <cihaz-kimliği> <ring|open_terminal>\n";
-
-// Fails where it goes to a full disk, for example.
-Done print(const std::string& text) {
-    if (std::fputs(text.c_str(), stdout) >= 0 && std::fflush(stdout) == 0) return {};
-    return std::unexpected(std::generic_category().message(errno));
-}
 
 async::Task<Done> print_usage(Arguments, ReleaseProfile) {
     co_return print(kUsage);
@@ -88,15 +82,22 @@ async::Task<Done> start_device_action(Arguments arguments, ReleaseProfile) {
                                            ipc::request::DeviceAction{.device = *device, .action = *action});
 }
 
-async::Task<Done> relay_secure_shell(Arguments arguments, ReleaseProfile) {
+async::Task<Done> relay_secure_shell(Arguments arguments, ReleaseProfile profile) {
     if (!is_utf8(arguments[0])) co_return std::unexpected("Geçersiz cihaz kimliği.");
     const auto device = model::DeviceId::parse(arguments[0]);
     if (!device) co_return std::unexpected(device.error().text());
-    co_return std::unexpected("Bu sürümde cihazlar arası SSH bağlantısı yok.");
+    if (!ui_core::runs_sync_engines(profile)) {
+        co_return std::unexpected("Bu sürümde cihazlar arası SSH bağlantısı yok.");
+    }
+    co_return co_await proxy_stdio(*device);
 }
 
-async::Task<Done> refuse_installation(Arguments, ReleaseProfile) {
-    co_return std::unexpected("Bu sürüm kendini kuramaz veya kaldıramaz.");
+async::Task<Done> install(Arguments, ReleaseProfile) {
+    co_return co_await self_install();
+}
+
+async::Task<Done> uninstall(Arguments, ReleaseProfile) {
+    co_return co_await self_uninstall();
 }
 
 async::Task<Done> refuse_command(Arguments, ReleaseProfile) {
@@ -116,8 +117,8 @@ constexpr Command kCommands[] = {
     {"start", 1, set_up_and_run},
     {"init", 1, set_up},
     {"ssh-proxy", 1, relay_secure_shell},
-    {"self-install", 0, refuse_installation},
-    {"self-uninstall", 0, refuse_installation},
+    {"self-install", 0, install},
+    {"self-uninstall", 0, uninstall},
     {"sign-in", 0, sign_in},
     {"device-action", 2, start_device_action},
 };

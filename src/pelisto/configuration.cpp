@@ -26,12 +26,6 @@ namespace pelisto::program {
 using json::defaulted;
 using json::field;
 
-constinit const json::Record MountSelection::json_table{
-    "MountSelection",
-    {field<&MountSelection::device>("device"), field<&MountSelection::share>("share"),
-     field<&MountSelection::writable>("writable", defaulted)},
-    json::refuse_unknown | json::only_object};
-
 constinit const json::Record Configuration::json_table{
     "Configuration",
     {field<&Configuration::device>("device"), field<&Configuration::firebase_config>("firebase_config"),

@@ -2,6 +2,7 @@
 
 #include "base/names.h"
 #include "engine/error.h"
+#include "folders/mounts.h"
 #include "model/device.h"
 #include "platform/socket_address.h"
 
@@ -15,16 +16,6 @@ namespace pelisto::program {
 
 inline constexpr std::string_view kConfigurationFile = "desktop.json";
 
-// A folder of another device that is shown on this one.
-struct MountSelection {
-    model::DeviceId device;
-    std::string share;
-    bool writable = false;
-
-    bool operator==(const MountSelection&) const = default;
-    static const json::Record json_table;
-};
-
 // What the data folder's "desktop.json" says: who this device is and what it uses. The set-up writes the file
 // once; the daemon only reads it.
 struct Configuration {
@@ -34,8 +25,8 @@ struct Configuration {
     std::string profile;  // names the credentials, so that several can be kept
     std::uint32_t protocol_version = 0;
     bool receive_terminal = false;
-    std::optional<platform::SocketAddress> ssh_server;  // offered to peers
-    std::vector<MountSelection> folder_mounts;
+    std::optional<platform::SocketAddress> ssh_server;   // offered to peers
+    std::vector<folders::MountSelection> folder_mounts;  // shown on this device
     std::optional<std::filesystem::path> ui_executable;
     std::optional<std::string> edition;
 

@@ -59,7 +59,7 @@ TEST_F(Configurations, AreReadWithAllTheyTell) {
     EXPECT_TRUE(all->receive_terminal);
     EXPECT_EQ(all->ssh_server->text(), "10.0.0.1:22");
     const auto id = model::DeviceId::parse(kId).value();
-    EXPECT_EQ(all->folder_mounts, (std::vector<MountSelection>{{id, "s", false}, {id, "t", true}}));
+    EXPECT_EQ(all->folder_mounts, (std::vector<folders::MountSelection>{{id, "s", false}, {id, "t", true}}));
     EXPECT_EQ(all->ui_executable, "/u");
     EXPECT_EQ(all->edition, "battery");
 }

@@ -4,6 +4,15 @@
 #include "platform/own_process.h"
 
 namespace pelisto::program {
+namespace {
+
+Result<std::filesystem::path, std::string> in_local_app_data(const char* name) {
+    const std::filesystem::path folder = environment_variable("LOCALAPPDATA").value_or("");
+    if (!folder.is_absolute()) return std::unexpected("LOCALAPPDATA bulunamadı.");
+    return folder / name;
+}
+
+}  // namespace
 
 bool is_file(const std::filesystem::path& path) {
     std::error_code error;
@@ -26,10 +35,12 @@ Result<std::filesystem::path, std::string> install_dir() {
     return program->parent_path();
 }
 
+Result<std::filesystem::path, std::string> programs_dir() {
+    return in_local_app_data("Programs/Pelisto");
+}
+
 Result<std::filesystem::path, std::string> data_dir() {
-    const std::filesystem::path folder = environment_variable("LOCALAPPDATA").value_or("");
-    if (!folder.is_absolute()) return std::unexpected("LOCALAPPDATA bulunamadı.");
-    return folder / "Pelisto";
+    return in_local_app_data("Pelisto");
 }
 
 std::optional<std::filesystem::path> default_ui_executable() {

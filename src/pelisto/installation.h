@@ -22,6 +22,9 @@ std::optional<std::filesystem::path> file_in(const std::filesystem::path& folder
 // The folder of the running program. Errors are for people, here and below.
 Result<std::filesystem::path, std::string> install_dir();
 
+// Where a person's copy of the programs is installed.
+Result<std::filesystem::path, std::string> programs_dir();
+
 // Where the daemon keeps a person's data unless it is told otherwise.
 Result<std::filesystem::path, std::string> data_dir();
 

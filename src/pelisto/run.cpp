@@ -56,7 +56,7 @@ EngineResult<cloud::FirebaseConfig> cloud_configuration(const std::filesystem::p
 
 // The maker builds its address in; whoever starts the program may know a better one.
 std::optional<std::string> privacy_policy(const char* variable) {
-    const std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
+    std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
     if (!cloud::Url::parse(address)) return std::nullopt;
     return address;
 }
@@ -83,14 +83,15 @@ async::Task<bool> wait_for_folder(std::filesystem::path data_folder) {
 
 }  // namespace
 
-EngineResult<daemon::Session> open_session(const Configuration& configuration,
-                                           const std::filesystem::path& data_folder,
-                                           ui_core::ReleaseProfile profile) {
+EngineResult<daemon::DesktopSession> open_session(const Configuration& configuration,
+                                                  const std::filesystem::path& data_folder,
+                                                  ui_core::ReleaseProfile profile,
+                                                  std::shared_ptr<daemon::DesktopConsent> consent) {
     auto cloud = cloud_configuration(configuration.firebase_config);
     if (!cloud) return failure(cloud);
     auto session =
-        daemon::Session::desktop(without_blank_texts(configuration.device), std::move(*cloud),
-                                 configuration.profile, data_folder, configuration.protocol_version);
+        daemon::DesktopSession::desktop(without_blank_texts(configuration.device), std::move(*cloud),
+                                        configuration.profile, data_folder, configuration.protocol_version);
     if (!session) return session;
     session->release_profile = profile;
     session->privacy_policy = privacy_policy(std::getenv("PELISTO_PRIVACY_URL"));
@@ -103,8 +104,16 @@ EngineResult<daemon::Session> open_session(const Configuration& configuration,
         auto enabled = session->enable_google_sign_in(configuration.profile, *client);
         if (!enabled) return failure(enabled);
     }
+    if (!ui_core::runs_sync_engines(profile)) return session;
     // This machine has no telephone and no notifications of its own to share, but may show those of others.
-    if (ui_core::runs_sync_engines(profile)) session->communication = {.telephony_control = true};
+    session->communication = {.telephony_control = true};
+    if (!configuration.receive_terminal) consent = nullptr;
+    const auto enabled = session->enable_terminal(std::move(consent), configuration.ssh_server);
+    if (!enabled) print_failure("Terminal başlatılamadı. " + enabled.error().text());
+    if (!configuration.folder_mounts.empty()) {
+        auto shown = session->show_folders(configuration.folder_mounts);
+        if (!shown) return failure(shown);
+    }
     return session;
 }
 
@@ -120,11 +129,13 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
     } else {
         print_failure("Masaüstü oturumu başlatılamadı. " + configuration.error().text());
     }
-    EngineResult<daemon::Session> session = configuration ? open_session(*configuration, data_folder, profile)
-                                                          : std::unexpected(configuration.error());
+    const auto consent = std::make_shared<daemon::DesktopConsent>();
+    EngineResult<daemon::DesktopSession> session =
+        configuration ? open_session(*configuration, data_folder, profile, consent)
+                      : std::unexpected(configuration.error());
 
-    daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json",
-                                 std::make_shared<daemon::DesktopConsent>(), platform::local_socket_path());
+    daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json", consent,
+                                 platform::local_socket_path());
     async::Task<> serving = daemon.run();
     async::Task<> showing = windows(daemon.handle().ui_requests, std::move(desktop_application));
     const auto first = co_await async::select_fair(serving, showing, platform::stop_signal());

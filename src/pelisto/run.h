@@ -1,13 +1,18 @@
 #pragma once
 
 #include "async/task.h"
-#include "daemon/session.h"
+#include "daemon/desktop_session.h"
 #include "engine/error.h"
 #include "pelisto/configuration.h"
 #include "ui-core/release_profile.h"
 
 #include <filesystem>
+#include <memory>
 #include <optional>
+
+namespace pelisto::daemon {
+class DesktopConsent;
+}
 
 namespace pelisto::program {
 
@@ -16,8 +21,10 @@ namespace pelisto::program {
 async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesystem::path> installation,
                   ui_core::ReleaseProfile profile);
 
-engine::EngineResult<daemon::Session> open_session(const Configuration& configuration,
-                                                   const std::filesystem::path& data_folder,
-                                                   ui_core::ReleaseProfile profile);
+// `consent` asks the person what other devices may do.
+engine::EngineResult<daemon::DesktopSession> open_session(const Configuration& configuration,
+                                                          const std::filesystem::path& data_folder,
+                                                          ui_core::ReleaseProfile profile,
+                                                          std::shared_ptr<daemon::DesktopConsent> consent);
 
 }  // namespace pelisto::program

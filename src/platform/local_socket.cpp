@@ -117,15 +117,7 @@ SystemResult<LocalListener> LocalListener::open(const std::filesystem::path& pat
 }
 
 async::Task<SystemResult<async::Stream>> LocalListener::accept() {
-    for (;;) {
-        co_await socket_.readable();
-        Descriptor client(::accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-        if (client) {
-            if (is_of_same_user(client.number())) co_return async::Stream(client.release());
-        } else if (errno != EAGAIN && errno != ECONNABORTED && errno != EINTR) {
-            co_return system_failure();
-        }
-    }
+    return accept_same_user(socket_);
 }
 
 bool has_left(int connection) {

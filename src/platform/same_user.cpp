@@ -1,5 +1,7 @@
 #include "platform/same_user.h"
 
+#include "platform/descriptor.h"
+
 #include <cstdio>
 #include <fstream>
 #include <sstream>
@@ -82,6 +84,18 @@ bool is_of_same_user(int connection) {
     // A program may reach an address of IPv4 through a socket of IPv6, too.
     return (there.is_v4() && is_own_row("/proc/net/tcp", there.text(true), here.text(true))) ||
            is_own_row("/proc/net/tcp6", there.text(false), here.text(false));
+}
+
+async::Task<SystemResult<async::Stream>> accept_same_user(async::Stream& listener) {
+    for (;;) {
+        co_await listener.readable();
+        Descriptor client(::accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+        if (client) {
+            if (is_of_same_user(client.number())) co_return async::Stream(client.release());
+        } else if (errno != EAGAIN && errno != ECONNABORTED && errno != EINTR) {
+            co_return system_failure();
+        }
+    }
 }
 
 }  // namespace pelisto::platform

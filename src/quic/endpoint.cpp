@@ -1,6 +1,9 @@
 #include "quic/endpoint.h"
 
+#include "base/log.h"
+
 #include <algorithm>
+#include <exception>
 
 #include <ngtcp2/ngtcp2_crypto.h>
 
@@ -175,8 +178,12 @@ void Endpoint::begin(const Burst& datagram) {
     } else if (unfinished.all >= kProveAddressFrom) {
         return ask_to_try_again(datagram, header);
     }
-    auto connection = Connection::accept(switchboard_, {datagram, header, first_try});
-    if (!connection->is_over()) connections_.push_back(std::move(connection));
+    try {
+        auto connection = Connection::accept(switchboard_, {datagram, header, first_try});
+        if (!connection->is_over()) connections_.push_back(std::move(connection));
+    } catch (const std::exception& error) {  // whatever a stranger has sent, the others go on
+        log::warn("pelisto::quic", "Could not accept a connection", {{"error", error.what()}});
+    }
 }
 
 void Endpoint::ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& header) {

@@ -19,6 +19,8 @@ async::Task<> hear(Network from, ByteView datagram) {
     from.port->send({testing::MemoryNetwork::address(2), datagram, datagram.size()});
     from.neighbourhood->send(datagram);
     for (int i = 0; i < 3; ++i) co_await async::yield();
+    while (from.port->receive() || from.neighbourhood->receive()) {
+    }  // the answers
 }
 
 void try_endpoint(ByteView datagram) {
@@ -27,6 +29,11 @@ void try_endpoint(ByteView datagram) {
     static const Network stranger = network.join(1);
     static Endpoint endpoint(testing::seed(2), network.join(2), "test/1");
     loop.run(hear(stranger, datagram));
+    // The same behind the first bytes of somebody's first packet, which has to be this long.
+    Bytes first{0xc3, 0, 0, 0, 1};
+    first.insert(first.end(), datagram.begin(), datagram.end());
+    first.resize(std::max<std::size_t>(first.size(), 1'200));
+    loop.run(hear(stranger, first));
     require(endpoint.connections() <= 32, "one stranger holds too many places");
 }
 

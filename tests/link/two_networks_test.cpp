@@ -26,7 +26,7 @@ using Session = std::shared_ptr<QuicLinkSession>;
 #if __has_feature(address_sanitizer)
 constexpr std::size_t kBulk = 32 << 20;
 #else
-constexpr std::size_t kBulk = 1 << 30;
+constexpr std::size_t kBulk = 512 << 20;  // each way
 #endif
 
 // A network that nothing leads to yet, which this thread is in from now on.

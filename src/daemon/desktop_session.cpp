@@ -1,4 +1,4 @@
-#include "daemon/session.h"
+#include "daemon/desktop_session.h"
 
 #include "base/file.h"
 #include "cloud/desktop_refresh_token_store.h"
@@ -29,9 +29,10 @@ void offer(model::DeviceRecord& device, KnownCapability capability, bool offered
 
 }  // namespace
 
-EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud::FirebaseConfig firebase,
-                                       std::string_view profile, const std::filesystem::path& data_folder,
-                                       std::uint32_t protocol_version) {
+EngineResult<DesktopSession> DesktopSession::desktop(const model::DeviceRecord& device,
+                                                     cloud::FirebaseConfig firebase, std::string_view profile,
+                                                     const std::filesystem::path& data_folder,
+                                                     std::uint32_t protocol_version) {
     if (protocol_version == 0) {
         return std::unexpected(EngineError::LocalSetup("invalid link protocol version"));
     }
@@ -57,15 +58,17 @@ EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud:
     }
     const auto offline = std::make_shared<OfflineAccount>(*tokens, keys, data_folder / "offline-account.json",
                                                           std::string(profile), record->id);
-    return Session{.device = *record,
-                   .ports = std::move(ports),
-                   .keyring = keyring,
-                   .http = http,
-                   .cloud = cloud::CloudServices(record->id, std::move(firebase), http, *tokens, offline),
-                   .offline = offline};
+    return DesktopSession{
+        .device = *record,
+        .ports = std::move(ports),
+        .keyring = keyring,
+        .http = http,
+        .cloud = cloud::CloudServices(record->id, std::move(firebase), http, *tokens, offline),
+        .offline = offline};
 }
 
-EngineResult<void> Session::enable_google_sign_in(std::string_view profile, std::string_view client_json) {
+EngineResult<void> DesktopSession::enable_google_sign_in(std::string_view profile,
+                                                         std::string_view client_json) {
     auto client = cloud::InstalledGoogleClient::from_json(client_json, cloud.auth->config());
     if (!client) return std::unexpected(client.error());
     auto tokens = cloud::DesktopRefreshTokenStore::for_google(*client, profile, keyring);
@@ -75,13 +78,44 @@ EngineResult<void> Session::enable_google_sign_in(std::string_view profile, std:
     return {};
 }
 
-EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
+EngineResult<void> DesktopSession::enable_terminal(std::shared_ptr<DesktopConsent> consent,
+                                                   std::optional<platform::SocketAddress> ssh_server) {
+    if (terminals || (ssh_server && !ssh_server->is_loopback())) {
+        return std::unexpected(EngineError::LocalSetup("invalid or duplicate desktop terminal setup"));
+    }
+    model::DeviceRecord offering = device;
+    offer(offering, kTerminalClient, true);
+    offer(offering, kTerminalHost, ssh_server && consent);
+    auto record = model::DeviceRecord::make(offering.id, std::move(offering.fields));
+    if (!record) return std::unexpected(EngineError::LocalSetup("invalid terminal capability"));
+    device = *std::move(record);
+    terminals.emplace();
+    ports.features.push_back(serve_terminals(*terminals, std::move(consent), ssh_server));
+    return {};
+}
+
+EngineResult<void> DesktopSession::show_folders(std::vector<folders::MountSelection> selections) {
+    const auto bookmarks = std::make_shared<folders::Bookmarks>(folders::Bookmarks::usual_file());
+    auto feature = folders::show_folders(device.id, std::move(selections), bookmarks);
+    if (!feature) return failure(feature);
+    model::DeviceRecord linked = device;
+    offer(linked, model::kPeerLink, true);
+    auto record = model::DeviceRecord::make(linked.id, std::move(linked.fields));
+    if (!record) return std::unexpected(EngineError::LocalSetup("invalid Windows folder device"));
+    device = *std::move(record);
+    ports.features.push_back(*std::move(feature));
+    return {};
+}
+
+EngineResult<void> DesktopSession::restrict_to(ui_core::ReleaseProfile profile) {
     release_profile = profile;
     model::DeviceRecord allowed = device;
     allowed.fields.capabilities =
         ui_core::filter_capabilities(profile, std::move(allowed.fields.capabilities));
     if (!ui_core::runs_sync_engines(profile)) {
         ports.links = nullptr;
+        ports.features.clear();
+        terminals.reset();
         communication.reset();
     }
     if (!ports.links) offer(allowed, model::kPeerLink, false);

@@ -1,0 +1,345 @@
+#include "folders/dav_operations.h"
+
+#include "base/number.h"
+#include "folders/dav_listing.h"
+
+#include <algorithm>
+#include <limits>
+#include <span>
+
+namespace pelisto::folders {
+namespace {
+
+using async::Task;
+using Names = std::span<const std::string>;
+
+constexpr std::uint32_t kEntriesAtOnce = 128;
+constexpr std::size_t kLargestListing = 4 << 20;
+constexpr std::size_t kPieceToStore = 65'536;
+constexpr std::uint32_t kModeOfFolders = 0700;
+constexpr std::string_view kAllow = "Allow: OPTIONS, PROPFIND, GET, HEAD, PUT, MKCOL, DELETE, MOVE\r\n";
+
+// ---- Finding things ----
+
+Task<FolderResult<v1::FolderAttrs>> ask_attributes(RemoteFolder& folder, v1::FolderOpRequest request) {
+    auto result = co_await folder.request(std::move(request));
+    if (!result) co_return failure(result);
+    if (!result->has_attrs()) co_return std::unexpected(v1::ProtocolError);
+    co_return std::move(*result->mutable_attrs());
+}
+
+Task<FolderResult<v1::FolderAttrs>> look_up(RemoteFolder& folder, std::string parent, std::string name) {
+    v1::FolderOpRequest request;
+    request.mutable_lookup()->set_parent_node_id(std::move(parent));
+    request.mutable_lookup()->set_name(std::move(name));
+    return ask_attributes(folder, std::move(request));
+}
+
+Task<FolderResult<std::string>> find_node(RemoteFolder& folder, Names path) {
+    std::string node = folder.root();
+    for (const std::string& name : path) {
+        auto found = co_await look_up(folder, std::move(node), name);
+        if (!found) co_return failure(found);
+        node = found->node_id();
+    }
+    co_return node;
+}
+
+// Where something is, or is to be.
+struct Place {
+    std::string parent;
+    std::string name;
+};
+
+Task<FolderResult<Place>> find_place(RemoteFolder& folder, const DavPath& path) {
+    if (path.empty()) co_return std::unexpected(v1::AccessDenied);  // the top folder stays as it is
+    auto parent = co_await find_node(folder, Names(path).first(path.size() - 1));
+    if (!parent) co_return failure(parent);
+    co_return Place{*std::move(parent), path.back()};
+}
+
+Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path) {
+    if (path.empty()) {
+        v1::FolderOpRequest request;
+        request.mutable_getattr()->set_node_id(folder.root());
+        co_return co_await ask_attributes(folder, std::move(request));
+    }
+    auto place = co_await find_place(folder, path);
+    if (!place) co_return failure(place);
+    co_return co_await look_up(folder, std::move(place->parent), std::move(place->name));
+}
+
+// ---- Reading ----
+
+Task<FolderResult<void>> list_entries(RemoteFolder& folder, std::string node, std::string address,
+                                      DavListing& listing) {
+    v1::FolderOpRequest request;
+    request.mutable_readdir()->set_node_id(std::move(node));
+    request.mutable_readdir()->set_max_entries(kEntriesAtOnce);
+    for (;;) {
+        const auto page = co_await folder.request(request);
+        if (!page) co_return std::unexpected(page.error());
+        for (const v1::FolderEntry& entry : page->entries()) {
+            if (!entry.has_attrs()) co_return std::unexpected(v1::ProtocolError);
+            // What can't be asked for is not offered. Some clients would even follow "..".
+            if (!is_usable_name(entry.name())) continue;
+            listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
+        }
+        if (listing.size() > kLargestListing) co_return std::unexpected(v1::TooLarge);
+        if (!page->has_more()) co_return FolderResult<void>();
+        const bool goes_on =
+            !page->next_cursor().empty() && page->next_cursor() != request.readdir().cursor();
+        if (!goes_on) co_return std::unexpected(v1::ProtocolError);
+        request.mutable_readdir()->set_cursor(page->next_cursor());
+    }
+}
+
+Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+    const std::string* depth = request.header("depth");
+    if (depth && *depth != "0" && *depth != "1") co_return std::unexpected(v1::UnsupportedOp);
+    const auto node = co_await find(folder, request.path);
+    if (!node) co_return std::unexpected(node.error());
+
+    const std::string address = dav_address(site.token, request.path);
+    DavListing listing;
+    listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
+    if (depth && *depth == "1" && node->kind() == v1::FolderAttrs::Folder) {
+        const auto listed = co_await list_entries(folder, node->node_id(), address, listing);
+        if (!listed) co_return std::unexpected(listed.error());
+    }
+    co_return DavReply{.status = "207 Multi-Status",
+                       .headers = "Content-Type: application/xml; charset=utf-8\r\n",
+                       .body = std::move(listing).finish()};
+}
+
+struct Piece {
+    std::uint64_t first = 0;
+    std::uint64_t last = 0;
+};
+
+// "bytes=100-199" or "bytes=100-", as players ask who jump to another place. Whoever asks in another way gets
+// the whole file.
+std::optional<Piece> asked_piece(const DavRequest& request) {
+    const std::string* range = request.header("range");
+    if (!range || !range->starts_with("bytes=") || request.header("if-range")) return std::nullopt;
+    const std::string_view bytes = std::string_view(*range).substr(6);
+    const std::size_t dash = bytes.find('-');
+    if (dash == std::string_view::npos) return std::nullopt;
+    const auto first = read_number<std::uint64_t>(bytes.substr(0, dash));
+    std::optional last = std::numeric_limits<std::uint64_t>::max();
+    if (dash + 1 < bytes.size()) last = read_number<std::uint64_t>(bytes.substr(dash + 1));
+    if (!first || !last || *last < *first) return std::nullopt;
+    return Piece{*first, *last};
+}
+
+void cut_to(DavReply& reply, Piece piece) {
+    const std::string whole = '/' + std::to_string(reply.file_size) + "\r\n";
+    if (piece.first >= reply.file_size) {
+        reply = {.status = "416 Range Not Satisfiable", .headers = "Content-Range: bytes *" + whole};
+        return;
+    }
+    piece.last = std::min(piece.last, reply.file_size - 1);
+    reply.status = "206 Partial Content";
+    reply.headers +=
+        "Content-Range: bytes " + std::to_string(piece.first) + '-' + std::to_string(piece.last) + whole;
+    reply.file_start = piece.first;
+    reply.file_size = piece.last - piece.first + 1;
+}
+
+Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request) {
+    const auto node = co_await find(folder, request.path);
+    if (!node) co_return std::unexpected(node.error());
+    if (node->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
+    DavReply reply{.status = "200 OK",
+                   .headers = "Content-Type: application/octet-stream\r\n",
+                   .file_size = node->size()};
+    if (request.method == "HEAD") co_return reply;
+
+    auto file = co_await folder.open(node->node_id(), v1::FolderOpenRequest::Read);
+    if (!file) co_return failure(file);
+    reply.file = std::move(file->contents);
+    reply.file_size = file->attributes.size();
+    if (const auto piece = asked_piece(request)) cut_to(reply, *piece);
+    co_return reply;
+}
+
+// ---- Changing ----
+
+// Where a file is to be stored, and what is there now.
+struct Target {
+    Place place;
+    std::optional<v1::FolderAttrs> old{};
+
+    DavStatus success() const { return old ? "204 No Content" : "201 Created"; }
+};
+
+Task<FolderResult<Target>> find_target(RemoteFolder& folder, const DavPath& path) {
+    auto place = co_await find_place(folder, path);
+    if (!place) co_return failure(place);
+    auto old = co_await look_up(folder, place->parent, place->name);
+    if (!old && old.error() != v1::NotFound) co_return failure(old);
+    Target target{*std::move(place)};
+    if (old) target.old = *std::move(old);
+    co_return target;
+}
+
+Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const Target& target) {
+    if (!target.old) return folder.create(target.place.parent, target.place.name);
+    return folder.open(target.old->node_id(), v1::FolderOpenRequest::Write);
+}
+
+// A client may wait to hear that its file can be stored, before it sends it.
+Task<FolderResult<Bytes>> read_body(async::LineStream& client, bool asks_first, std::size_t size) {
+    if (asks_first) {
+        const bool told = co_await client.write("HTTP/1.1 100 Continue\r\n\r\n");
+        if (!told) co_return std::unexpected(v1::Cancelled);
+    }
+    Bytes bytes(size);
+    for (std::size_t filled = 0; filled < size;) {
+        const std::ptrdiff_t count = co_await client.read_some(std::span(bytes).subspan(filled));
+        if (count <= 0) co_return std::unexpected(v1::Cancelled);
+        filled += static_cast<std::size_t>(count);
+    }
+    co_return bytes;
+}
+
+// Takes the contents piece by piece from what `read` gives for an offset and a size.
+template <class Read>
+Task<FolderResult<DavReply>> store(RemoteFolder& folder, const Target& target, std::uint64_t size,
+                                   Read read) {
+    if (target.old && target.old->kind() != v1::FolderAttrs::File)
+        co_return std::unexpected(v1::IsADirectory);
+    const auto file = co_await open_target(folder, target);
+    if (!file) co_return std::unexpected(file.error());
+    for (std::uint64_t offset = 0; offset < size;) {
+        const auto piece = co_await read(offset, std::min<std::uint64_t>(kPieceToStore, size - offset));
+        if (!piece) co_return std::unexpected(piece.error());
+        if (piece->empty()) co_return std::unexpected(v1::Conflict);  // it has become shorter meanwhile
+        const auto written = co_await file->contents->write(offset, *piece);
+        if (!written) co_return std::unexpected(written.error());
+        offset += piece->size();
+    }
+
+    v1::FolderOpRequest flush;
+    flush.mutable_fsync()->set_handle_id(file->handle);
+    const auto flushed = co_await folder.request(std::move(flush));
+    if (!flushed) co_return std::unexpected(flushed.error());
+    co_return DavReply{.status = target.success()};
+}
+
+Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavRequest& request, async::LineStream& client) {
+    const auto target = co_await find_target(folder, request.path);
+    if (!target) co_return std::unexpected(target.error());
+    const bool asks_first = request.header("expect") != nullptr;
+    co_return co_await store(folder, *target, request.content_length,
+                             [&client, asks_first](std::uint64_t offset, std::size_t size) {
+                                 return read_body(client, asks_first && offset == 0, size);
+                             });
+}
+
+Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
+    const auto place = co_await find_place(folder, request.path);
+    if (!place) co_return std::unexpected(place.error());
+    if (request.content_length > 0) co_return std::unexpected(v1::UnsupportedOp);
+    v1::FolderOpRequest creation;
+    v1::FolderOpRequest::Create& create = *creation.mutable_create();
+    create.set_parent_node_id(place->parent);
+    create.set_name(place->name);
+    create.set_directory(true);
+    create.set_mode(kModeOfFolders);
+    create.set_exclusive(true);
+    const auto created = co_await folder.request(std::move(creation));
+    if (!created) co_return std::unexpected(created.error());
+    co_return DavReply{.status = "201 Created"};
+}
+
+Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavRequest& request) {
+    const auto place = co_await find_place(folder, request.path);
+    if (!place) co_return std::unexpected(place.error());
+    const auto node = co_await look_up(folder, place->parent, place->name);
+    if (!node) co_return std::unexpected(node.error());
+
+    v1::FolderOpRequest removal;
+    removal.mutable_remove()->set_parent_node_id(place->parent);
+    removal.mutable_remove()->set_name(place->name);
+    removal.mutable_remove()->set_directory(node->kind() == v1::FolderAttrs::Folder);
+    const auto removed = co_await folder.request(std::move(removal));
+    if (!removed) co_return std::unexpected(removed.error());
+    co_return DavReply{.status = "204 No Content"};
+}
+
+// Fails where it lies in another folder than the one served here.
+Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site,
+                                            const DavRequest& request) {
+    const std::string* address = request.header("destination");
+    if (!address) co_return std::unexpected(v1::InvalidName);
+    const std::string here = "http://" + site.host;
+    const std::size_t start = address->starts_with(here) ? here.size() : 0;
+    const auto path = parse_dav_path(std::string_view(*address).substr(start), site.token);
+    if (!path) co_return std::unexpected(v1::AccessDenied);
+    co_return co_await find_target(folder, *path);
+}
+
+bool may_replace(const DavRequest& request) {
+    const std::string* overwrite = request.header("overwrite");
+    return !overwrite || *overwrite == "T";
+}
+
+Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+    const auto from = co_await find_place(folder, request.path);
+    if (!from) co_return std::unexpected(from.error());
+    const auto to = co_await find_destination(folder, site, request);
+    if (!to) co_return std::unexpected(to.error());
+    if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
+
+    v1::FolderOpRequest renaming;
+    v1::FolderOpRequest::Rename& rename = *renaming.mutable_rename();
+    rename.set_parent_node_id(from->parent);
+    rename.set_name(from->name);
+    rename.set_new_parent_node_id(to->place.parent);
+    rename.set_new_name(to->place.name);
+    rename.set_replace(may_replace(request));
+    const auto renamed = co_await folder.request(std::move(renaming));
+    if (!renamed) co_return std::unexpected(renamed.error());
+    co_return DavReply{.status = to->success()};
+}
+
+// One file. Most clients copy by reading and writing, but file managers of GNOME know no other way than this
+// within one server. They go through folders by themselves.
+Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+    const auto from = co_await find(folder, request.path);
+    if (!from) co_return std::unexpected(from.error());
+    if (from->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::UnsupportedOp);
+    const auto to = co_await find_destination(folder, site, request);
+    if (!to) co_return std::unexpected(to.error());
+    if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
+    if (to->old && to->old->node_id() == from->node_id()) co_return std::unexpected(v1::AccessDenied);
+
+    const auto file = co_await folder.open(from->node_id(), v1::FolderOpenRequest::Read);
+    if (!file) co_return std::unexpected(file.error());
+    co_return co_await store(
+        folder, *to, file->attributes.size(),
+        [&file](std::uint64_t offset, std::size_t size) { return file->contents->read(offset, size); });
+}
+
+Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
+    co_return DavReply{.status = status, .headers = std::move(headers)};
+}
+
+}  // namespace
+
+Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
+                                     async::LineStream& client) {
+    const std::string_view method = request.method;
+    if (method == "OPTIONS") return reply_with("200 OK", "DAV: 1\r\n" + std::string(kAllow));
+    if (method == "PROPFIND") return list(folder, site, request);
+    if (method == "GET" || method == "HEAD") return get(folder, request);
+    if (method == "PUT") return put(folder, request, client);
+    if (method == "MKCOL") return make_folder(folder, request);
+    if (method == "DELETE") return remove(folder, request);
+    if (method == "MOVE") return move(folder, site, request);
+    if (method == "COPY") return copy(folder, site, request);
+    return reply_with("405 Method Not Allowed", std::string(kAllow));
+}
+
+}  // namespace pelisto::folders

@@ -1,0 +1,53 @@
+#include "folders/dav_path.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::folders {
+namespace {
+
+using ::testing::Optional;
+
+TEST(DavPath, LeadsToNamesAndBack) {
+    const DavPath path{"Yaz tatili", "ç&% 100.txt"};
+    EXPECT_EQ(dav_address("t0", path), "/t0/Yaz%20tatili/%C3%A7%26%25%20100.txt");
+    EXPECT_THAT(parse_dav_path(dav_address("t0", path), "t0"), Optional(path));
+    EXPECT_THAT(parse_dav_path("/t0/Yaz%20tatili/%c3%A7&%25 100.txt/", "t0"), Optional(path));
+    EXPECT_THAT(parse_dav_path("/t0/a+b", "t0"), Optional(DavPath{"a+b"}));
+    for (const auto* top : {"/t0", "/t0/"})
+        EXPECT_THAT(parse_dav_path(top, "t0"), Optional(DavPath())) << top;
+}
+
+TEST(DavPath, LeadsNowhereElse) {
+    const std::string longest(255, 'a');
+    EXPECT_TRUE(parse_dav_path("/t0/" + longest, "t0"));
+    for (const std::string& address : {
+             std::string(),
+             std::string("t0/a"),
+             std::string("/"),
+             std::string("/t1/a"),
+             std::string("/t0a"),
+             std::string("/%74%30/a"),
+             std::string("/t0///"),
+             std::string("/t0/a//b"),
+             std::string("/t0/../a"),
+             std::string("/t0/%2e%2E"),
+             std::string("/t0/."),
+             std::string("/t0/a%2Fb"),
+             std::string("/t0/a%5cb"),
+             std::string("/t0/a%3Ab"),
+             std::string("/t0/a%"),
+             std::string("/t0/a%4"),
+             std::string("/t0/a%4g"),
+             std::string("/t0/a?b"),
+             std::string("/t0/a#b"),
+             std::string("/t0/a%0Ab"),
+             std::string("/t0/a%C2%85"),
+             std::string("/t0/%FF"),
+             "/t0/a" + longest,
+         }) {
+        EXPECT_FALSE(parse_dav_path(address, "t0")) << address;
+    }
+}
+
+}  // namespace
+}  // namespace pelisto::folders

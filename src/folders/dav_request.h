@@ -1,0 +1,38 @@
+#pragma once
+
+#include "async/line_stream.h"
+#include "async/task.h"
+#include "base/result.h"
+#include "folders/dav_path.h"
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+
+namespace pelisto::folders {
+
+// Where a folder is served: what requests have to know, and may do there.
+struct DavSite {
+    std::string host;  // "127.0.0.1:4711"
+    std::string token;
+    bool read_only = true;
+};
+
+struct DavRequest {
+    std::string method;
+    DavPath path;
+    std::map<std::string, std::string, std::less<>> headers;  // names in lower case
+    std::uint64_t content_length = 0;
+
+    // Null where there is none.
+    const std::string* header(std::string_view name) const;
+};
+
+// Such as "404 Not Found". Empty: the connection is closed without an answer.
+using DavStatus = std::string_view;
+
+// Reads a request up to its body, or tells why it is refused.
+async::Task<Result<DavRequest, DavStatus>> read_dav_request(async::LineStream& client, const DavSite& site);
+
+}  // namespace pelisto::folders

@@ -1,0 +1,131 @@
+#include "folders/dav_server.h"
+
+#include "async/async.h"
+#include "platform/descriptor.h"
+#include "platform/same_user.h"
+#include "proto/stream_header.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+namespace pelisto::folders {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+
+constexpr Duration kHeadLimit = 5s;
+constexpr Duration kConnectionLimit = 120s;
+constexpr Duration kFarewell = 1s;
+constexpr std::size_t kMostClients = 16;
+
+DavStatus status_of(v1::FolderError error) {
+    switch (error) {
+        case v1::Unsupported:
+        case v1::UnsupportedOp: return "501 Not Implemented";
+        case v1::PermissionDenied:
+        case v1::AccessDenied:
+        case v1::ReadOnly: return "403 Forbidden";
+        case v1::NotFound: return "404 Not Found";
+        case v1::Exists:
+        case v1::NotEmpty:
+        case v1::NotADirectory:
+        case v1::IsADirectory:
+        case v1::Conflict: return "409 Conflict";
+        case v1::InvalidName:
+        case v1::NameTooLong: return "400 Bad Request";
+        case v1::TooLarge: return "413 Content Too Large";
+        case v1::NoSpace: return "507 Insufficient Storage";
+        case v1::Busy:
+        case v1::LockConflict: return "423 Locked";
+        case v1::Offline:
+        case v1::Timeout: return "503 Service Unavailable";
+        case v1::Cancelled: return "";
+        default: return "502 Bad Gateway";
+    }
+}
+
+std::string head_of(const DavReply& reply) {
+    return "HTTP/1.1 " + std::string(reply.status) +
+           "\r\nContent-Length: " + std::to_string(reply.body.size() + reply.file_size) +
+           "\r\nConnection: close\r\nCache-Control: no-store\r\n" + reply.headers + "\r\n";
+}
+
+// A client sees that it didn't get all when the connection ends before the length it was told.
+Task<> send_file(async::LineStream& client, RemoteFile& file, std::uint64_t offset, std::uint64_t size) {
+    for (const std::uint64_t end = offset + size; offset < end;) {
+        const auto piece =
+            co_await file.read(offset, std::min<std::uint64_t>(end - offset, proto::kLargestPayload));
+        if (!piece || piece->empty()) co_return;
+        const bool sent = co_await client.write(text_of(*piece));
+        if (!sent) co_return;
+        offset += piece->size();
+    }
+}
+
+Task<> send_reply(async::LineStream& client, DavReply reply) {
+    const bool sent = co_await client.write(head_of(reply) + reply.body);
+    if (sent && reply.file) co_await send_file(client, *reply.file, reply.file_start, reply.file_size);
+}
+
+}  // namespace
+
+platform::SystemResult<DavServer> DavServer::bind(std::string token, bool read_only) {
+    platform::Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    if (!socket || ::bind(socket.number(), any, size) != 0 || ::listen(socket.number(), SOMAXCONN) != 0 ||
+        ::getsockname(socket.number(), any, &size) != 0) {
+        return platform::system_failure();
+    }
+    const std::uint16_t port = ntohs(address.sin_port);
+    return DavServer(
+        async::Stream(socket.release()), port,
+        {.host = "127.0.0.1:" + std::to_string(port), .token = std::move(token), .read_only = read_only});
+}
+
+Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::LineStream& client) const {
+    const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
+    if (!request) co_return DavReply{};
+    if (!*request) co_return DavReply{.status = request->error()};
+    co_return co_await operate(folder, site_, **request, client);
+}
+
+Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) const {
+    const int descriptor = connection.descriptor();
+    async::LineStream client(std::move(connection));
+    auto reply = co_await answer(folder, client);
+    if (!reply) reply = DavReply{.status = status_of(reply.error())};
+    if (reply->status.empty()) co_return;
+    co_await send_reply(client, *std::move(reply));
+
+    // To close a connection that still brings something would take the answer from a client that hasn't read
+    // it yet.
+    ::shutdown(descriptor, SHUT_WR);
+    co_await async::with_timeout(kFarewell, client.ended());
+}
+
+Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) const {
+    co_await async::with_timeout(kConnectionLimit, serve(folder, std::move(connection)));
+}
+
+// Clients are served side by side: a film that is being watched keeps nobody from looking into the folder.
+Task<std::string> DavServer::run(RemoteFolder& folder) {
+    async::TaskSet<> clients;
+    for (;;) {
+        auto next = co_await async::select_fair(
+            folder.gone(), clients.next(),
+            async::when(clients.size() < kMostClients, platform::accept_same_user(listener_)));
+        if (next.index() == 0) co_return "remote folder connection closed";
+        if (next.index() == 1) continue;
+        auto& connection = std::get<2>(next);
+        if (!connection) co_return connection.error().message();
+        clients.spawn(attend(folder, *std::move(connection)));
+    }
+}
+
+}  // namespace pelisto::folders

@@ -1,0 +1,233 @@
+#include "folders/dav_server.h"
+
+#include "async/async.h"
+#include "base/text.h"
+#include "folders/dav_client_testing.h"
+#include "folders/memory_folder_testing.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::folders {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+constexpr std::string_view kToken = "0123456789abcdef0123456789abcdef";
+
+class DavServerTest : public ::testing::Test {
+protected:
+    void serve(bool read_only = false) {
+        server_.emplace(DavServer::bind(std::string(kToken), read_only).value());
+        serving_.emplace(async::start(server_->run(folder_)));
+    }
+
+    async::LineStream connect() const { return testing::connect_to(server_->port()); }
+    std::string host() const { return "127.0.0.1:" + std::to_string(server_->port()); }
+
+    // Both take "GET /a b.txt" or "MOVE /a|Overwrite: F": a request for something in the folder, and headers.
+    std::string send(const std::string& request, const std::string& body = {}) {
+        const std::size_t space = request.find(' ');
+        const std::size_t bar = std::min(request.find('|'), request.size());
+        std::string path;
+        for (const char c : request.substr(space + 1, bar - space - 1))
+            path += c == ' ' ? "%20" : std::string(1, c);
+        std::string head = request.substr(0, space) + " /" + std::string(kToken) + path +
+                           " HTTP/1.1\r\nHost: " + host() + "\r\n";
+        if (bar < request.size()) head += request.substr(bar + 1) + "\r\n";
+        if (!body.empty() || request.starts_with("PUT")) {
+            head += "Content-Length: " + std::to_string(body.size()) + "\r\n";
+        }
+        return send_raw(head + "\r\n" + body);
+    }
+    std::string send_raw(std::string text) { return loop_.run(testing::ask(connect(), std::move(text))); }
+    std::string status(const std::string& request, const std::string& body = {}) {
+        return status_of(send(request, body));
+    }
+    static Task<> wait(Duration time) { co_await async::sleep(time); }
+    static std::string status_of(const std::string& answer) {
+        return answer.empty() ? "" : answer.substr(9, answer.find('\r') - 9);
+    }
+
+    async::Loop loop_{async::Loop::Time::Virtual};
+    testing::MemoryFolder folder_;
+    std::optional<DavServer> server_;
+    std::optional<async::Running<std::string>> serving_;
+};
+
+TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
+    serve();
+    folder_.add("Yaz", "a<b&c.txt", "old");
+    const std::string top = send("PROPFIND /|Depth: 0");
+    EXPECT_THAT(top, StartsWith("HTTP/1.1 207 Multi-Status\r\n"));
+    EXPECT_THAT(top, HasSubstr("\r\nConnection: close\r\nCache-Control: no-store\r\n"));
+    EXPECT_THAT(top, HasSubstr("<D:href>/" + std::string(kToken) +
+                               "/</D:href><D:propstat><D:prop><D:displayname>Pelisto</D:displayname>"
+                               "<D:resourcetype><D:collection/></D:resourcetype>"));
+    EXPECT_THAT(top, Not(HasSubstr("Yaz")));
+    EXPECT_THAT(send("PROPFIND /Yaz|Depth: 1"),
+                HasSubstr("/Yaz/a%3Cb%26c.txt</D:href><D:propstat><D:prop>"
+                          "<D:displayname>a&lt;b&amp;c.txt</D:displayname><D:resourcetype></D:resourcetype>"
+                          "<D:getcontentlength>3</D:getcontentlength>"
+                          "<D:getlastmodified>Tue, 14 Nov 2023 22:13:20 GMT</D:getlastmodified>"
+                          "<D:creationdate>1970-01-01T00:00:01.500+00:00</D:creationdate></D:prop>"));
+
+    const std::string large(3'000'000, 'x');
+    EXPECT_EQ(status("PUT /Yaz/a b.txt", large), "201 Created");
+    EXPECT_THAT(send("GET /Yaz/a b.txt"), HasSubstr("Content-Length: 3000000\r\n"));
+    EXPECT_TRUE(send("GET /Yaz/a b.txt").ends_with("\r\n\r\n" + large));
+    EXPECT_EQ(status("PUT /Yaz/a b.txt", "new"), "204 No Content");
+    EXPECT_TRUE(send("GET /Yaz/a b.txt").ends_with("\r\n\r\nnew"));
+    EXPECT_THAT(send("HEAD /Yaz/a b.txt"), HasSubstr("Content-Length: 3\r\n"));
+    EXPECT_TRUE(
+        send("PUT /c|Expect: 100-Continue", "c").starts_with("HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 201"));
+
+    EXPECT_EQ(status("MKCOL /New"), "201 Created");
+    const std::string destination = "|Destination: http://" + host() + "/" + std::string(kToken) + "/New/d";
+    EXPECT_EQ(status("MOVE /Yaz/a b.txt" + destination), "201 Created");
+    EXPECT_EQ(status("MOVE /c" + destination + "\r\nOverwrite: F"), "412 Precondition Failed");
+    EXPECT_EQ(folder_.text("d"), "new");
+    EXPECT_EQ(status("MOVE /c" + destination), "204 No Content");
+    EXPECT_EQ(folder_.text("d"), "c");
+    EXPECT_EQ(status("COPY /New/d|Destination: /" + std::string(kToken) + "/New/e"), "201 Created");
+    EXPECT_EQ(folder_.text("e"), "c");
+    EXPECT_EQ(status("DELETE /New"), "409 Conflict");
+    EXPECT_EQ(status("DELETE /New/e"), "204 No Content");
+    EXPECT_EQ(status("DELETE /New/d"), "204 No Content");
+    EXPECT_EQ(status("DELETE /New"), "204 No Content");
+    EXPECT_TRUE(folder_.open_files.empty());
+}
+
+TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
+    serve();
+    folder_.add("", "a", "0123456789");
+    for (const auto& [range, expected] : {std::pair("1-3", "Content-Range: bytes 1-3/10\r\n\r\n123"),
+                                          {"8-", "Content-Range: bytes 8-9/10\r\n\r\n89"},
+                                          {"8-20", "Content-Range: bytes 8-9/10\r\n\r\n89"},
+                                          {"10-", "Content-Range: bytes */10\r\n\r\n"},
+                                          {"-3", "octet-stream\r\n\r\n0123456789"},
+                                          {"3-2", "octet-stream\r\n\r\n0123456789"},
+                                          {"0-1,3-4", "octet-stream\r\n\r\n0123456789"}}) {
+        EXPECT_THAT(send("GET /a|Range: bytes=" + std::string(range)), EndsWith(expected)) << range;
+    }
+    EXPECT_EQ(status("GET /a|Range: bytes=1-3"), "206 Partial Content");
+    EXPECT_EQ(status("GET /a|Range: bytes=10-"), "416 Range Not Satisfiable");
+}
+
+TEST_F(DavServerTest, TellsWhyItCannot) {
+    serve();
+    folder_.add("Yaz", "a", "text");
+    for (const auto& [request, expected] : std::vector<std::pair<std::string, std::string>>{
+             {"GET /b", "404 Not Found"},
+             {"GET /Yaz", "409 Conflict"},
+             {"PUT /Yaz|Expect: 100-continue", "409 Conflict"},
+             {"PUT /", "403 Forbidden"},
+             {"DELETE /", "403 Forbidden"},
+             {"DELETE /b", "404 Not Found"},
+             {"MKCOL /Yaz", "409 Conflict"},
+             {"MOVE /Yaz", "400 Bad Request"},
+             {"MOVE /Yaz|Destination: http://127.0.0.1:1/" + std::string(kToken) + "/b", "403 Forbidden"},
+             {"MOVE /Yaz|Destination: /" + std::string(kToken), "403 Forbidden"},
+             {"PROPFIND /|Depth: infinity", "501 Not Implemented"},
+             {"LOCK /Yaz/a", "405 Method Not Allowed"},
+             {"COPY /Yaz|Destination: /" + std::string(kToken) + "/b", "501 Not Implemented"},
+             {"COPY /Yaz/a|Destination: /" + std::string(kToken) + "/Yaz/a", "403 Forbidden"},
+         }) {
+        EXPECT_EQ(status(request), expected) << request;
+    }
+    EXPECT_EQ(status("MKCOL /b", "body"), "501 Not Implemented");
+    for (const auto& [error, expected] : {std::pair(v1::NoSpace, "507 Insufficient Storage"),
+                                          {v1::Busy, "423 Locked"},
+                                          {v1::Timeout, "503 Service Unavailable"},
+                                          {v1::IoError, "502 Bad Gateway"},
+                                          {v1::Cancelled, ""}}) {
+        folder_.failure = error;
+        EXPECT_EQ(status("GET /Yaz/a"), expected);
+    }
+}
+
+TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
+    serve(true);
+    folder_.add("", "a", "text");
+    const std::string address = "/" + std::string(kToken) + "/a HTTP/1.1\r\n";
+    const std::string here = "Host: " + host() + "\r\n";
+    const std::string filled = "GET " + address + here + "X: ";
+    const std::string full = filled + std::string(16'384 - filled.size() - 4, 'x');
+    for (const auto& [request, expected] : std::vector<std::pair<std::string, std::string>>{
+             {"GET " + address + here + "\r\n", "200 OK"},
+             {"OPTIONS * HTTP/1.0\r\n" + here + "\r\n", "200 OK"},
+             {"PROPFIND / HTTP/1.1\r\n" + here + "\r\n", "404 Not Found"},
+             {"GET /0/a HTTP/1.1\r\n" + here + "\r\n", "404 Not Found"},
+             {"GET " + address + "\r\n", "403 Forbidden"},
+             {"GET " + address + "Host: localhost\r\n\r\n", "403 Forbidden"},
+             {"GET " + address + here + "Origin: null\r\n\r\n", "403 Forbidden"},
+             {"GET " + address + here + "HOST: 127.0.0.1\r\n\r\n", "400 Bad Request"},
+             {"DELETE " + address + here + "\r\n", "403 Forbidden"},
+             {"PUT " + address + here + "\r\n", "411 Length Required"},
+             {"GET " + address + here + "Content-Length: -1\r\n\r\n", "400 Bad Request"},
+             {"GET " + address + here + "Content-Length: 268435457\r\n\r\n", "413 Content Too Large"},
+             {"GET " + address + here + "Transfer-Encoding: chunked\r\n\r\n", "501 Not Implemented"},
+             {"GET " + address + here + "Expect: more\r\n\r\n", "417 Expectation Failed"},
+             {"GET /a HTTP/2.0\r\n\r\n", "400 Bad Request"},
+             {"GET " + address + here + "no colon\r\n\r\n", "400 Bad Request"},
+             {"GET " + address + here + "\n", "400 Bad Request"},
+             {"GET " + address + here + "X: \xFF\r\n\r\n", ""},
+             {full + "\r\n\r\n", "200 OK"},
+             {full + "x\r\n\r\n", "431 Request Header Fields Too Large"},
+         }) {
+        EXPECT_EQ(status_of(send_raw(request)), expected) << request.substr(0, 200);
+    }
+    // Whoever sends everything first still reads why it was refused.
+    EXPECT_EQ(status("PUT /a", std::string(8 << 20, 'x')), "403 Forbidden");
+    EXPECT_EQ(folder_.text("a"), "text");
+}
+
+TEST_F(DavServerTest, OutlivesItsClients) {
+    serve();
+    folder_.add("", "a", std::string(64 << 20, 'x'));
+    EXPECT_EQ(send_raw(""), "");
+    EXPECT_EQ(async::MonoClock::now() - async::Instant(), 5s);
+    const std::string rest =
+        " /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\nContent-Length: 10\r\n\r\n12345";
+    for (const std::string method : {"GET", "PUT"}) {
+        async::LineStream stuck = connect();
+        loop_.run(stuck.write(method + rest));
+        EXPECT_EQ(status("HEAD /a"), "200 OK");
+        EXPECT_EQ(folder_.open_files.size(), 1);
+        loop_.run(wait(120s));
+        EXPECT_TRUE(folder_.open_files.empty());
+    }
+    {
+        async::LineStream vanished = connect();
+        loop_.run(vanished.write("PUT" + rest));
+    }
+    loop_.run(wait(1s));
+    EXPECT_TRUE(folder_.open_files.empty());
+
+    folder_.is_gone.cancel();
+    EXPECT_EQ(loop_.run([](auto& serving) -> Task<std::string> { co_return co_await serving; }(*serving_)),
+              "remote folder connection closed");
+}
+
+TEST_F(DavServerTest, BelievesNoLies) {
+    serve();
+    for (int i = 0; i < 300; ++i) folder_.add("Yaz", "file " + std::to_string(i), "");
+    const std::string all = send("PROPFIND /Yaz|Depth: 1");
+    for (int i = 0; i < 300; ++i) EXPECT_THAT(all, HasSubstr("file%20" + std::to_string(i) + "<"));
+
+    folder_.lie = [](v1::FolderOpResult& result) { result.set_next_cursor("0"); };
+    EXPECT_EQ(status("PROPFIND /Yaz|Depth: 1"), "502 Bad Gateway");
+    folder_.lie = [](v1::FolderOpResult& result) { result.clear_attrs(); };
+    EXPECT_EQ(status("GET /Yaz"), "502 Bad Gateway");
+    folder_.lie = [](v1::FolderOpResult& result) {
+        for (v1::FolderEntry& entry : *result.mutable_entries()) entry.set_name("..");
+    };
+    EXPECT_THAT(send("PROPFIND /Yaz|Depth: 1"), Not(HasSubstr("..")));
+}
+
+}  // namespace
+}  // namespace pelisto::folders

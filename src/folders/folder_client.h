@@ -1,0 +1,75 @@
+#pragma once
+
+#include "async/async.h"
+#include "folders/remote_folder.h"
+#include "link/link_router.h"
+#include "link/link_session.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace pelisto::folders {
+
+// Works on a folder that the device at the other end of a link shares. Each request has 30 seconds from when
+// it is sent; others wait for their turn. First one is mounted:
+//
+//     FolderClient folder(link, *std::move(route));
+//     const auto shares = co_await folder.shares();
+//     const auto mounted = co_await folder.mount(shares->front().share_id(), true);
+class FolderClient final : public RemoteFolder {
+public:
+    // The route is that of LinkFeature::Folder.
+    FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route);
+
+    // Which folders the device shares with this one.
+    async::Task<FolderResult<std::vector<v1::FolderShare>>> shares();
+    async::Task<FolderResult<void>> mount(std::string share, bool read_only);
+
+    // Tells the device that the folder is not needed any more.
+    async::Task<FolderResult<void>> unmount();
+
+    const std::string& root() const override { return root_; }
+    async::Task<FolderResult<v1::FolderOpResult>> request(v1::FolderOpRequest operation) override;
+    async::Task<FolderResult<OpenFile>> open(std::string node, v1::FolderOpenRequest::Mode mode) override;
+    async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name) override;
+    async::CancelToken::Cancelled gone() const override { return gone_.cancelled(); }
+
+private:
+    using Handles = std::pair<async::Sender<std::string>, async::Receiver<std::string>>;
+    FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route, Handles unused);
+
+    struct Question {
+        std::function<bool(const proto::Body& message)> is_answer;
+        async::Reply<proto::Body> reply;
+    };
+
+    template <class Answer>
+    async::Task<FolderResult<Answer>> ask(proto::Body request, std::function<bool(const Answer&)> is_answer);
+    template <class Answer, class Request>
+    async::Task<FolderResult<Answer>> ask_in_session(Request request);
+    async::Task<FolderResult<OpenFile>> attach(std::string handle, v1::FolderAttrs attributes);
+    async::Task<FolderResult<void>> stop(std::string handle);
+    async::Task<> close_files(async::Receiver<std::string> handles);
+    async::Task<> read_messages();
+
+    const std::shared_ptr<link::PeerLink> link_;
+    link::LinkRoute route_;
+    const async::CancelToken gone_;
+    std::string session_;
+    std::string root_;
+    std::uint64_t last_number_ = 0;  // of a request
+
+    async::Mutex asking_;
+    std::optional<Question> question_;  // the latest, also when whoever asked has gone
+
+    async::Sender<std::string> unused_;  // handles of files that nobody needs any more
+    async::Running<void> closer_;
+    async::Running<void> reader_;
+};
+
+}  // namespace pelisto::folders

@@ -1,0 +1,168 @@
+#include "folders/folder_client.h"
+
+#include "folders/folder_host_testing.h"
+#include "link/devices_testing.h"
+#include "link/link_feature.h"
+#include "proto/stream_header.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::folders {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using link::testing::LinkedDevices;
+using testing::FolderHost;
+using Header = v1::FolderFrameHeader;
+
+// Two devices with a link between them. The second one shares a folder.
+struct Pair {
+    static Task<std::unique_ptr<Pair>> make() {
+        auto pair = std::make_unique<Pair>();
+        pair->one = co_await pair->devices.join(1);
+        pair->other = co_await pair->devices.join(2, {testing::kSharesFolders});
+        pair->host = std::make_unique<FolderHost>(pair->other);
+        pair->link = (co_await pair->one->ensure_connected(LinkedDevices::id(2), false)).value();
+        co_return pair;
+    }
+    FolderClient claim() const { return {link, link->claim(link::LinkFeature::Folder, false).value()}; }
+
+    LinkedDevices devices{2};
+    std::shared_ptr<link::LinkSession> one;
+    std::shared_ptr<link::LinkSession> other;
+    std::unique_ptr<FolderHost> host;
+    std::shared_ptr<link::PeerLink> link;
+};
+
+void run(Task<> task) {
+    async::Loop loop(async::Loop::Time::Virtual);
+    loop.run(std::move(task));
+}
+
+v1::FolderOpRequest lookup(const RemoteFolder& folder, const std::string& name) {
+    v1::FolderOpRequest request;
+    request.mutable_lookup()->set_parent_node_id(folder.root());
+    request.mutable_lookup()->set_name(name);
+    return request;
+}
+
+Task<> work() {
+    const auto pair = co_await Pair::make();
+    FolderHost& host = *pair->host;
+    host.folder.add("", "a", "text");
+    FolderClient folder = pair->claim();
+    const auto shares = co_await folder.shares();
+    EXPECT_EQ(shares->front().display_name(), "Fotoğraflar");
+    const auto mounted = co_await folder.mount(shares->front().share_id(), false);
+    EXPECT_TRUE(mounted);
+    EXPECT_EQ(folder.root(), host.folder.root());
+
+    const auto missing = co_await folder.request(lookup(folder, "b"));
+    EXPECT_EQ(missing.error(), v1::NotFound);
+    const auto found = co_await folder.request(lookup(folder, "a"));
+    auto file = co_await folder.open(found->attrs().node_id(), v1::FolderOpenRequest::Read);
+    EXPECT_EQ(file->attributes.size(), 4);
+    const auto text = co_await file->contents->read(1, 100);
+    EXPECT_EQ(text_of(*text), "ext");
+    const auto end = co_await file->contents->read(4, 100);
+    EXPECT_TRUE(end->empty());
+
+    file = co_await folder.open(found->attrs().node_id(), v1::FolderOpenRequest::Write);
+    const Bytes large(proto::kLargestPayload, 'x');
+    for (const std::uint64_t offset : {0, 1 << 20}) {
+        const auto written = co_await file->contents->write(offset, large);
+        EXPECT_TRUE(written);
+    }
+    EXPECT_EQ(host.folder.text("a"), std::string(2 << 20, 'x'));
+
+    const auto created = co_await folder.create(folder.root(), "b");
+    EXPECT_TRUE(created);
+    {
+        const auto given_up =
+            async::start(folder.open(found->attrs().node_id(), v1::FolderOpenRequest::Read));
+        co_await async::sleep(1ms);  // the answer needs ten
+    }
+    co_await async::sleep(1s);
+    EXPECT_EQ(host.folder.open_files.size(), 2) << "two have no user any more";
+    co_await folder.unmount();
+    co_await async::sleep(1s);
+    EXPECT_TRUE(host.sessions.empty());
+}
+
+TEST(FolderClient, WorksOverALink) {
+    run(work());
+}
+
+Task<> doubt() {
+    const auto pair = co_await Pair::make();
+    FolderHost& host = *pair->host;
+    host.folder.add("", "a", "text");
+    FolderClient folder = pair->claim();
+    for (const auto& lie : std::vector<std::function<void(v1::FolderMountState&)>>{
+             [](auto& state) { state.set_read_only(false); },
+             [](auto& state) { state.set_root_node_id("top"); },
+             [](auto& state) { state.set_error(static_cast<v1::FolderError>(40)); },
+         }) {
+        host.lie_of_mount = lie;
+        const auto mounted = co_await folder.mount(std::string(FolderHost::kShare), true);
+        EXPECT_EQ(mounted.error(), v1::ProtocolError);
+    }
+    host.lie_of_mount = nullptr;
+    co_await folder.mount(std::string(FolderHost::kShare), true);
+
+    const auto node = (co_await folder.request(lookup(folder, "a")))->attrs().node_id();
+    for (const auto& lie : std::vector<std::function<void(v1::FolderOpenResult&)>>{
+             [](auto& result) { result.clear_attrs(); },
+             [](auto& result) { result.set_handle_id(std::string(32, 'A')); },
+         }) {
+        host.lie_of_open = lie;
+        const auto opened = co_await folder.open(node, v1::FolderOpenRequest::Read);
+        EXPECT_EQ(opened.error(), v1::ProtocolError);
+    }
+    host.lie_of_open = nullptr;
+
+    for (const auto& lie : std::vector<std::function<void(Header&)>>{
+             [](auto& header) { header.set_offset(1); },
+             [](auto& header) { header.set_payload_bytes(5); },
+             [](auto& header) { header.set_seq(1); },
+             [](auto& header) {
+                 header.set_kind(Header::Failed);
+                 header.set_payload_bytes(0);
+             },
+         }) {
+        host.lie_of_frame = lie;
+        const auto file = co_await folder.open(node, v1::FolderOpenRequest::Read);
+        const auto text = co_await file->contents->read(0, 4);
+        EXPECT_EQ(text.error(), v1::ProtocolError);
+        const auto again = co_await file->contents->read(0, 4);
+        EXPECT_EQ(again.error(), v1::Offline);
+    }
+}
+
+TEST(FolderClient, BelievesNoLies) {
+    run(doubt());
+}
+
+Task<> wait_in_vain() {
+    const auto pair = co_await Pair::make();
+    FolderClient folder = pair->claim();
+    co_await folder.mount(std::string(FolderHost::kShare), true);
+    pair->host->is_silent = true;
+    const async::Instant start = async::MonoClock::now();
+    const auto late = co_await folder.request(lookup(folder, "a"));
+    EXPECT_EQ(late.error(), v1::Timeout);
+    EXPECT_EQ(async::MonoClock::now() - start, 30s);
+
+    pair->link->close();
+    co_await folder.gone();
+    const auto offline = co_await folder.request(lookup(folder, "a"));
+    EXPECT_EQ(offline.error(), v1::Offline);
+}
+
+TEST(FolderClient, DoesNotWaitForEver) {
+    run(wait_in_vain());
+}
+
+}  // namespace
+}  // namespace pelisto::folders

@@ -1,0 +1,176 @@
+#include "folders/memory_folder_testing.h"
+
+#include "base/random.h"
+
+#include <algorithm>
+
+namespace pelisto::folders::testing {
+
+using async::Task;
+
+namespace {
+
+class MemoryFile final : public RemoteFile {
+public:
+    MemoryFile(std::string& text, std::function<void()> closed) : text_(text), closed_(std::move(closed)) {}
+    MemoryFile(const MemoryFile&) = delete;
+    MemoryFile& operator=(const MemoryFile&) = delete;
+    ~MemoryFile() override { closed_(); }
+
+    Task<FolderResult<Bytes>> read(std::uint64_t offset, std::size_t most) override {
+        const std::string_view rest = std::string_view(text_).substr(std::min(offset, text_.size()), most);
+        co_return Bytes(rest.begin(), rest.end());
+    }
+    Task<FolderResult<void>> write(std::uint64_t offset, ByteView bytes) override {
+        if (text_.size() < offset + bytes.size()) text_.resize(offset + bytes.size());
+        std::ranges::copy(bytes, text_.begin() + static_cast<std::ptrdiff_t>(offset));
+        co_return FolderResult<void>();
+    }
+
+private:
+    std::string& text_;
+    std::function<void()> closed_;
+};
+
+}  // namespace
+
+MemoryFolder::MemoryFolder() {
+    nodes[root_] = {};
+}
+
+std::string MemoryFolder::new_id() const {
+    return request_id().value();
+}
+
+std::string MemoryFolder::make(std::string parent, std::string name, std::optional<std::string> text) {
+    const std::string id = new_id();
+    nodes[id] = {std::move(parent), std::move(name), std::move(text)};
+    return id;
+}
+
+std::string MemoryFolder::child(std::string_view parent, std::string_view name) const {
+    const auto found = std::ranges::find_if(
+        nodes, [&](const auto& entry) { return entry.second.parent == parent && entry.second.name == name; });
+    return found == nodes.end() ? "" : found->first;
+}
+
+void MemoryFolder::add(std::string_view folder, std::string name, std::string_view text) {
+    std::string parent = folder.empty() ? root_ : child(root_, folder);
+    if (parent.empty()) parent = make(root_, std::string(folder), std::nullopt);
+    make(std::move(parent), std::move(name), std::string(text));
+}
+
+std::optional<std::string> MemoryFolder::text(std::string_view name) const {
+    const auto found =
+        std::ranges::find_if(nodes, [&](const auto& entry) { return entry.second.name == name; });
+    return found == nodes.end() ? std::nullopt : found->second.text;
+}
+
+v1::FolderAttrs MemoryFolder::attributes(const std::string& node) const {
+    const auto& text = nodes.at(node).text;
+    v1::FolderAttrs attributes;
+    attributes.set_node_id(node);
+    attributes.set_kind(text ? v1::FolderAttrs::File : v1::FolderAttrs::Folder);
+    attributes.set_size(text ? text->size() : 0);
+    attributes.set_modified_ms(1'700'000'000'000);
+    attributes.set_created_ms(1'500);
+    return attributes;
+}
+
+// The cursor is the last node that was told.
+void MemoryFolder::list(const v1::FolderOpRequest::Readdir& page, v1::FolderOpResult& result) const {
+    for (auto entry = nodes.upper_bound(page.cursor()); entry != nodes.end(); ++entry) {
+        if (entry->second.parent != page.node_id()) continue;
+        if (result.entries_size() == static_cast<int>(page.max_entries())) {
+            result.set_has_more(true);
+            return;
+        }
+        v1::FolderEntry& told = *result.add_entries();
+        told.set_name(entry->second.name);
+        *told.mutable_attrs() = attributes(entry->first);
+        result.set_next_cursor(entry->first);
+    }
+}
+
+v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1::FolderOpResult& result) {
+    switch (operation.op_case()) {
+        case v1::FolderOpRequest::kGetattr:
+            *result.mutable_attrs() = attributes(operation.getattr().node_id());
+            return v1::None;
+        case v1::FolderOpRequest::kLookup: {
+            const std::string node = child(operation.lookup().parent_node_id(), operation.lookup().name());
+            if (node.empty()) return v1::NotFound;
+            *result.mutable_attrs() = attributes(node);
+            return v1::None;
+        }
+        case v1::FolderOpRequest::kReaddir: list(operation.readdir(), result); return v1::None;
+        case v1::FolderOpRequest::kCreate: {
+            const auto& create = operation.create();
+            if (!child(create.parent_node_id(), create.name()).empty()) return v1::Exists;
+            const std::string node = make(create.parent_node_id(), create.name(),
+                                          create.directory() ? std::nullopt : std::optional(std::string()));
+            *result.mutable_attrs() = attributes(node);
+            if (create.directory()) return v1::None;
+            result.set_handle_id(open_handle(node, v1::FolderOpenRequest::Write));
+            return v1::None;
+        }
+        case v1::FolderOpRequest::kRemove: {
+            const std::string node = child(operation.remove().parent_node_id(), operation.remove().name());
+            const bool has_children =
+                std::ranges::any_of(nodes, [&](const auto& entry) { return entry.second.parent == node; });
+            if (has_children) return v1::NotEmpty;
+            nodes.erase(node);
+            return v1::None;
+        }
+        case v1::FolderOpRequest::kRename: {
+            const auto& rename = operation.rename();
+            const std::string node = child(rename.parent_node_id(), rename.name());
+            const std::string old = child(rename.new_parent_node_id(), rename.new_name());
+            if (node.empty()) return v1::NotFound;
+            if (!old.empty() && !rename.replace()) return v1::Exists;
+            if (!old.empty() && old != node) nodes.erase(old);
+            nodes[node].parent = rename.new_parent_node_id();
+            nodes[node].name = rename.new_name();
+            return v1::None;
+        }
+        case v1::FolderOpRequest::kFsync:
+            return open_files.contains(operation.fsync().handle_id()) ? v1::None : v1::ProtocolError;
+        default: return v1::UnsupportedOp;
+    }
+}
+
+Task<FolderResult<v1::FolderOpResult>> MemoryFolder::request(v1::FolderOpRequest operation) {
+    v1::FolderOpResult result;
+    const v1::FolderError error = failure ? *failure : carry_out(operation, result);
+    if (error != v1::None) co_return std::unexpected(error);
+    if (lie) lie(result);
+    co_return result;
+}
+
+std::string MemoryFolder::open_handle(const std::string& node, v1::FolderOpenRequest::Mode mode) {
+    if (mode == v1::FolderOpenRequest::Write) nodes.at(node).text = "";
+    std::string handle = new_id();
+    open_files[handle] = node;
+    return handle;
+}
+
+std::unique_ptr<RemoteFile> MemoryFolder::contents(const std::string& handle) {
+    return std::make_unique<MemoryFile>(*nodes.at(open_files.at(handle)).text, [] {});
+}
+
+RemoteFolder::OpenFile MemoryFolder::open_file(const std::string& node, v1::FolderOpenRequest::Mode mode) {
+    const std::string handle = open_handle(node, mode);
+    return {attributes(node), handle,
+            std::make_unique<MemoryFile>(*nodes.at(node).text, [this, handle] { open_files.erase(handle); })};
+}
+
+Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::open(std::string node,
+                                                              v1::FolderOpenRequest::Mode mode) {
+    co_return open_file(node, mode);
+}
+
+Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::create(std::string parent, std::string name) {
+    co_return open_file(make(std::move(parent), std::move(name), ""), v1::FolderOpenRequest::Write);
+}
+
+}  // namespace pelisto::folders::testing

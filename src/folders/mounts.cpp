@@ -1,0 +1,152 @@
+#include "folders/mounts.h"
+
+#include "async/async.h"
+#include "base/json.h"
+#include "base/log.h"
+#include "base/random.h"
+#include "engine/files_error.h"
+#include "engine/supervisor.h"
+#include "folders/dav_server.h"
+#include "folders/folder_client.h"
+#include "link/link_feature.h"
+
+#include <algorithm>
+#include <chrono>
+#include <set>
+#include <utility>
+
+namespace pelisto::folders {
+
+using async::Task;
+using engine::AccountContext;
+using engine::EngineError;
+using engine::EngineResult;
+using json::field;
+using model::DeviceRecord;
+
+constinit const json::Record MountSelection::json_table{
+    "MountSelection",
+    {field<&MountSelection::device>("device"), field<&MountSelection::share>("share"),
+     field<&MountSelection::writable>("writable", json::defaulted)},
+    json::refuse_unknown | json::only_object};
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders";
+constexpr model::KnownCapability kSharesFolders = "folder.host.v1";
+constexpr Duration kShortcutLimit = 30s;
+constexpr Duration kFarewell = 2s;
+
+// ---- One folder ----
+
+EngineError webdav_error(std::string_view error) {
+    log::warn(kTarget, "Desktop WebDAV unavailable", {{"error", error}});
+    return EngineError::Temporary("desktop WebDAV unavailable");
+}
+
+bool shares_folders(const std::vector<DeviceRecord>& devices, const model::DeviceId& id) {
+    const auto device = std::ranges::find(devices, id, &DeviceRecord::id);
+    return device != devices.end() && !device->fields.revoked && device->has(kSharesFolders);
+}
+
+Task<EngineResult<v1::FolderShare>> find_share(FolderClient& folder, std::string id) {
+    const auto shares = co_await folder.shares();
+    if (!shares) {
+        log::warn(kTarget, "Remote folder inventory unavailable",
+                  {{"error", v1::FolderError_Name(shares.error())}});
+        co_return std::unexpected(EngineError::Temporary("remote folder inventory unavailable"));
+    }
+    const auto share = std::ranges::find(*shares, id, &v1::FolderShare::share_id);
+    if (share == shares->end()) {
+        co_return std::unexpected(EngineError::LocalSetup("remote folder is not published to this device"));
+    }
+    co_return *share;
+}
+
+Task<EngineError> show(FolderClient& folder, const v1::FolderShare& share, bool read_only,
+                       std::shared_ptr<Bookmarks> bookmarks) {
+    const auto token = engine::files::random_id();
+    if (!token) co_return RandomError();
+    auto server = DavServer::bind(*token, read_only);
+    if (!server) co_return webdav_error(server.error().message());
+
+    const NetworkLocation location(std::move(bookmarks), {.port = server->port(),
+                                                          .token = *token,
+                                                          .share = share.share_id(),
+                                                          .display_name = share.display_name()});
+    auto serving = server->run(folder);
+    // File managers may look at the place as soon as they see it.
+    auto first = co_await async::select(serving, async::with_timeout(kShortcutLimit, location.install()));
+    if (first.index() == 0) co_return webdav_error(std::get<0>(first));
+    const auto& installed = std::get<1>(first);
+    if (!installed) co_return EngineError::Temporary("Explorer shortcut did not appear");
+    if (!*installed) co_return webdav_error(installed->error().message());
+    const std::string end = co_await serving;
+    co_return webdav_error(end);
+}
+
+Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
+                               std::shared_ptr<Bookmarks> bookmarks) {
+    while (!shares_folders(account.devices.get_and_mark(), selection.device)) {
+        const bool changed = co_await account.devices.changed();
+        if (!changed) co_return std::unexpected(EngineError::Temporary("account fleet ended"));
+    }
+    if (!account.link) {
+        co_return std::unexpected(EngineError::LocalSetup("WebDAV requires the peer-to-peer link"));
+    }
+    const auto link = co_await account.link->ensure_connected(selection.device, true);
+    if (!link) co_return std::unexpected(EngineError(link.error()));
+    const link::LinkLease lease = (*link)->lease();
+    auto route = (*link)->claim(link::LinkFeature::Folder, false);
+    if (!route) co_return std::unexpected(EngineError(route.error()));
+
+    FolderClient folder(*link, *std::move(route));
+    const auto share = co_await find_share(folder, selection.share);
+    if (!share) co_return std::unexpected(share.error());
+    const bool read_only = !selection.writable || share->read_only();
+    const auto mounted = co_await folder.mount(selection.share, read_only);
+    if (!mounted) {
+        log::warn(kTarget, "Remote folder mount failed", {{"error", v1::FolderError_Name(mounted.error())}});
+        co_return std::unexpected(EngineError::Temporary("remote folder mount failed"));
+    }
+    auto error = co_await show(folder, *share, read_only, std::move(bookmarks));
+    co_await async::with_timeout(kFarewell, folder.unmount());
+    co_return std::unexpected(std::move(error));
+}
+
+// ---- All of them ----
+
+// Ends when none of them can be shown any more.
+Task<EngineResult<void>> run(AccountContext account, std::vector<MountSelection> selections,
+                             std::shared_ptr<Bookmarks> bookmarks) {
+    const engine::FeatureSupervisor supervisor;
+    async::TaskSet<> mounts;
+    for (const MountSelection& selection : selections) {
+        mounts.spawn(supervisor.supervise(
+            std::string(selection.device.text()),
+            [account, selection, bookmarks] { return mount(account, selection, bookmarks); }));
+    }
+    while (mounts.size() > 0) co_await mounts.next();
+    co_return std::unexpected(EngineError::LocalSetup("WebDAV mount ended"));
+}
+
+}  // namespace
+
+EngineResult<engine::AccountFeature> show_folders(const model::DeviceId& local,
+                                                  std::vector<MountSelection> selections,
+                                                  std::shared_ptr<Bookmarks> bookmarks) {
+    std::set<model::DeviceId> devices{local};
+    for (const MountSelection& selection : selections) {
+        if (!is_opaque_id(selection.share) || !devices.insert(selection.device).second) {
+            return std::unexpected(EngineError::LocalSetup("invalid Windows folder selection"));
+        }
+    }
+    return engine::AccountFeature{
+        .name = "desktop-webdav",
+        .run = [selections = std::move(selections), bookmarks = std::move(bookmarks)](
+                   AccountContext account) { return run(std::move(account), selections, bookmarks); }};
+}
+
+}  // namespace pelisto::folders

@@ -1,0 +1,122 @@
+#include "folders/mounts.h"
+
+#include "base/testing.h"
+#include "engine/testing.h"
+#include "folders/dav_client_testing.h"
+#include "folders/folder_host_testing.h"
+#include "link/devices_testing.h"
+
+#include <gmock/gmock.h>
+
+namespace pelisto::folders {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using engine::EngineResult;
+using link::testing::LinkedDevices;
+using testing::FolderHost;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+const std::string kShare(FolderHost::kShare);
+
+// Device 1 shows what 2 and 3 share, the latter being none that is known there.
+class Mounts {
+public:
+    explicit Mounts(const cloud::testing::TestFleet& fleet) : account_(fleet) {
+        std::vector<model::DeviceRecord> records = devices_.records();
+        for (model::DeviceRecord& record : records)
+            record.fields.capabilities.insert(testing::kSharesFolders);
+        account_.devices.set(records);
+    }
+
+    Task<std::unique_ptr<FolderHost>> join(int device) {
+        const auto session = co_await devices_.join(device, {testing::kSharesFolders});
+        auto host = std::make_unique<FolderHost>(session);
+        host->folder.add("", "a", "text");
+        sessions_[device] = session;
+        co_return host;
+    }
+    void leave(int device) { sessions_.erase(device); }
+    std::shared_ptr<link::PeerLink> link_from(int device) {
+        return sessions_.at(device)->connected(LinkedDevices::id(1));
+    }
+
+    Task<Task<EngineResult<void>>> run() {
+        engine::AccountContext context = account_.context;
+        context.link = co_await devices_.join(1);
+        const auto feature = show_folders(
+            LinkedDevices::id(1),
+            {{LinkedDevices::id(2), kShare, true}, {LinkedDevices::id(3), std::string(32, 'd'), true}},
+            std::make_shared<Bookmarks>(folder_ / "bookmarks"));
+        co_return feature->run(std::move(context));
+    }
+
+    // The bookmark, once there is one; or "" once there is none.
+    Task<std::string> bookmark(bool is_there) {
+        for (int second = 0; second < 1000; ++second) {
+            std::string line = read_file(folder_ / "bookmarks", 1000).value_or("");
+            if (line.empty() != is_there) co_return line;
+            co_await async::sleep(1s);
+        }
+        co_return "never";
+    }
+
+private:
+    engine::testing::TestAccount account_;
+    pelisto::testing::TestFolder folder_;
+    LinkedDevices devices_{3};
+    std::map<int, std::shared_ptr<link::LinkSession>> sessions_;
+};
+
+Task<> come_and_go(cloud::testing::TestFleet& fleet) {
+    Mounts mounts(fleet);
+    auto host = co_await mounts.join(2);
+    const auto other = co_await mounts.join(3);
+    auto running = async::start(co_await mounts.run());
+    const std::string first = co_await mounts.bookmark(true);
+    EXPECT_THAT(first, StartsWith("dav://127.0.0.1:"));
+    EXPECT_THAT(first, HasSubstr("/ Pelisto - Fotoğraflar - " + kShare));
+    std::string answer = co_await testing::read_bookmarked(first, "a");
+    EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
+
+    // Nobody uses the folder, and the device tells more than anybody would keep.
+    for (int i = 0; i < 1000; ++i) co_await mounts.link_from(2)->send(v1::FolderChange());
+    co_await async::sleep(1h);
+    EXPECT_EQ(host->sessions.size(), 1);
+    answer = co_await testing::read_bookmarked(first, "a");
+    EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
+
+    host.reset();
+    mounts.leave(2);
+    const std::string none = co_await mounts.bookmark(false);
+    EXPECT_EQ(none, "");
+    host = co_await mounts.join(2);
+    const std::string second = co_await mounts.bookmark(true);
+    EXPECT_NE(second, first);
+    answer = co_await testing::read_bookmarked(second, "a");
+    EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
+
+    running.stop();
+    const std::string end = co_await mounts.bookmark(false);
+    EXPECT_EQ(end, "");
+}
+
+TEST(Mounts, ComeAndGoWithTheirDevice) {
+    cloud::testing::play(come_and_go);
+}
+
+TEST(Mounts, AreOfOtherDevices) {
+    const auto one = LinkedDevices::id(1);
+    const auto two = LinkedDevices::id(2);
+    EXPECT_TRUE(show_folders(one, {{two, kShare}}, nullptr));
+    for (const auto& selections : std::vector<std::vector<MountSelection>>{
+             {{one, kShare}}, {{two, "Photos"}}, {{two, kShare}, {two, std::string(32, 'd')}}}) {
+        EXPECT_EQ(show_folders(one, selections, nullptr).error().text(),
+                  "Local setup: invalid Windows folder selection");
+    }
+}
+
+}  // namespace
+}  // namespace pelisto::folders

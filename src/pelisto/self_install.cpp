@@ -1,0 +1,149 @@
+#include "pelisto/self_install.h"
+
+#include "async/loop.h"
+#include "base/file.h"
+#include "base/program.h"
+#include "pelisto/desktop_entries.h"
+#include "pelisto/installation.h"
+#include "pelisto/setup.h"
+#include "platform/child.h"
+#include "platform/end_programs.h"
+#include "platform/library.h"
+#include "platform/own_process.h"
+
+#include <cstdint>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+namespace pelisto::program {
+namespace {
+
+namespace fs = std::filesystem;
+using Done = Result<void, std::string>;
+
+enum class Kind : std::uint8_t { Program, Required, Optional };
+
+constexpr std::pair<std::string_view, Kind> kPackage[]{
+    {"pelisto", Kind::Program},
+    {"pelisto-desktop", Kind::Program},
+    {"pelisto-accessory-helper", Kind::Program},
+    {"pelisto-accessory-helper-LICENSE", Kind::Required},
+    {"pelisto-accessory-helper-NOTICE.md", Kind::Required},
+    {"pelisto-accessory-helper-source.tar.gz", Kind::Required},
+    {kCloudFile, Kind::Required},
+    {kSignInFile, Kind::Optional},
+    {"README.txt", Kind::Optional},
+};
+constexpr std::size_t kLargestFile = 1 << 30;
+
+// What the programs need beyond this one and a fresh desktop lacks, with Debian's packages of it.
+constexpr std::pair<const char*, std::string_view> kLibraries[]{
+    {"libQt6Widgets.so.6", "libqt6widgets6"},
+    {"libhidapi-hidraw.so.0", "libhidapi-hidraw0"},
+};
+
+Done look_for_libraries() {
+    std::string missing;
+    for (const auto& [library, package] : kLibraries) {
+        if (!platform::has_library(library)) missing.append(" ").append(package);
+    }
+    if (missing.empty()) return {};
+    return std::unexpected("Eksik paketler var. Önce şunu çalıştırın: sudo apt install" + missing);
+}
+
+async::Task<> stop_running() {
+    std::vector<std::string> programs;
+    for (const auto& [name, kind] : kPackage) {
+        if (kind == Kind::Program) programs.emplace_back(name);
+    }
+    return platform::end_programs(std::move(programs));
+}
+
+Done copy_package(const fs::path& package, const fs::path& installation) {
+    if (const auto made = make_folder(installation); !made) return std::unexpected(made.error().message());
+    remove_leftovers(installation, async::utc_now());
+    for (const auto& [name, kind] : kPackage) {
+        const auto source = file_in(package, name);
+        if (!source && kind == Kind::Optional) continue;
+        if (!source) return std::unexpected("Pakette " + std::string(name) + " eksik.");
+        const auto contents = read_file(*source, kLargestFile);
+        if (!contents) return std::unexpected(contents.error().message());
+        const auto target = installation / name;
+        const auto copied =
+            kind == Kind::Program ? replace_program(target, *contents) : replace_file(target, *contents);
+        if (!copied) return std::unexpected(copied.error().message());
+    }
+    return {};
+}
+
+bool is_same(const fs::path& one, const fs::path& other) {
+    std::error_code error;
+    return fs::equivalent(one, other, error);
+}
+
+// Those that are left.
+std::vector<fs::path> remove_files(const fs::path& installation) {
+    remove_leftovers(installation, async::utc_now());
+    const auto own = platform::program_file();
+    std::vector<std::string_view> names;
+    for (const auto& [name, kind] : kPackage) names.push_back(name);
+    names.push_back(kIconFile);
+
+    std::vector<fs::path> left;
+    for (const auto name : names) {
+        const fs::path file = installation / name;
+        std::error_code error;
+        const bool runs_here = own && is_same(file, *own);
+        if (!runs_here) fs::remove(file, error);
+        if (runs_here || error) left.push_back(file);
+    }
+    return left;
+}
+
+}  // namespace
+
+async::Task<Done> self_install() {
+    const auto own = platform::program_file();
+    if (!own) co_return std::unexpected(own.error().message());
+    const auto package = own->parent_path();
+    auto installation = programs_dir();
+    if (!installation) co_return failure(installation);
+    auto data = data_dir();
+    if (!data) co_return failure(data);
+    if (auto ready = look_for_libraries(); !ready) co_return ready;
+
+    co_await stop_running();
+    if (!is_same(package, *installation)) {
+        if (auto copied = copy_package(package, *installation); !copied) co_return copied;
+    }
+    auto set_up = init(*data, *installation, async::utc_now());
+    if (!set_up) co_return failure(set_up);
+    const std::string outcome = *set_up == Outcome::Written ? "Cihaz yapılandırması yazıldı: "
+                                                            : "Mevcut cihaz yapılandırması korundu: ";
+    if (auto told = print(outcome + data->string() + '\n'); !told) co_return told;
+    if (auto added = add_desktop_entries(*installation); !added) co_return added;
+    const auto started = platform::start_detached(*installation / "pelisto", {"start", *data});
+    if (!started) co_return std::unexpected(started.error().message());
+    co_return print("Pelisto kuruldu: " + installation->string() +
+                    "\nOturum açılışında otomatik başlar. Kaldırmak için: pelisto self-uninstall\n");
+}
+
+async::Task<Done> self_uninstall() {
+    auto installation = programs_dir();  // without one, the start at sign-in ends all the same
+    if (auto removed = remove_desktop_entries(installation.value_or("")); !removed) co_return removed;
+    co_await stop_running();
+    if (!installation) co_return failure(installation);
+    const auto left = remove_files(*installation);
+    std::error_code not_empty;  // what is not ours stays
+    if (left.empty()) fs::remove(*installation, not_empty);
+
+    std::string outcome = "Otomatik başlatma kaldırıldı.\n";
+    for (const auto& file : left) outcome += "Elle silinmesi gereken dosya: " + file.string() + '\n';
+    if (auto told = print(outcome); !told) co_return told;
+    auto data = data_dir();
+    if (!data) co_return failure(data);
+    co_return print("Cihaz verisi korunuyor; tamamen silmek için bu klasörü silin: " + data->string() + '\n');
+}
+
+}  // namespace pelisto::program

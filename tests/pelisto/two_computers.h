@@ -1,0 +1,70 @@
+#pragma once
+
+#include "async/task.h"
+#include "ipc/desktop_snapshot.h"
+#include "platform/child.h"
+#include "platform/keyring_testing.h"
+#include "tests/cloud/http.h"
+#include "tests/cloud/small_cloud.h"
+#include "tests/pelisto/desk.h"
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace pelisto::testing {
+
+// One of Ada's computers.
+struct Computer {
+    Computer(const std::filesystem::path& program, std::string its_name, const std::string& cloud);
+
+    // Sets it up, with a shell server for others or without, and signs in.
+    async::Task<> begin(small_cloud::SmallCloud& cloud, std::optional<std::string> ssh_server);
+
+    // What the desktop application is shown, once it is so.
+    async::Task<ipc::DesktopSnapshot> see(std::function<bool(const ipc::DesktopSnapshot&)> holds);
+
+    std::string name;
+    Desk desk;
+    async::LineStream browser;
+    std::optional<Program> daemon;
+};
+
+// A real server for one key, on this machine alone. At its own address the port is free.
+class ShellServer {
+public:
+    explicit ShellServer(std::string_view own_address);
+
+    // What ssh and scp need to know, to go straight there...
+    std::string options() const;
+    // ...or through Pelisto, to a device by its identifier.
+    std::string options_through_pelisto() const;
+
+    const std::string address;
+
+private:
+    TestFolder folder_;
+    std::optional<platform::Child> process_;
+};
+
+// Two of them, which know each other: the desk lets the laptop in.
+struct TwoComputers {
+    // Of the full edition.
+    explicit TwoComputers(const std::filesystem::path& program);
+    async::Task<> begin();
+
+    // What a command on the laptop prints that reaches for the desk, when the person there says this.
+    async::Task<std::string> reach(std::string command, bool allow);
+
+    platform::testing::TestKeyring keyring;
+    small_cloud::SmallCloud cloud;
+    small_cloud::HttpServer server{cloud};
+    ShellServer shells;
+    Computer desk;
+    Computer laptop;
+    std::string host;  // the desk, as the laptop knows it
+};
+
+}  // namespace pelisto::testing
