@@ -191,6 +191,11 @@ Task<> mirror() {
     EXPECT_THAT(titles(desktop),
                 ::testing::AllOf(::testing::HasSubstr("Grace "), ::testing::HasSubstr("Edsger! ")));
 
+    // However quickly it changes, the last word counts.
+    for (int i = 0; i < 50; ++i) phone->notify(notification("5", "Bölüm " + std::to_string(i)));
+    co_await async::sleep(1s);
+    EXPECT_THAT(titles(desktop), ::testing::HasSubstr("Bölüm 49 "));
+
     // What the desktop does with them.
     const Link link = co_await desktop.link_to(1);
     phone->asked.clear();
