@@ -31,10 +31,15 @@ constexpr const char* kProcess =
 
 }  // namespace
 
-TestKeyring::TestKeyring() : bus_(kUnlock) {}
+TestKeyring::TestKeyring() : bus_(kUnlock) {
+    std::FILE* answer = ::popen(kProcess, "re");
+    EXPECT_EQ(std::fscanf(answer, " uint32 %d", &process_), 1);
+    ::pclose(answer);
+}
 
+// It would outlive its bus for a moment, and write into the folder that is being removed.
 TestKeyring::~TestKeyring() {
-    if (silent_ != 0) ::kill(silent_, SIGKILL);
+    if (process_ != 0) ::kill(process_, SIGKILL);
 }
 
 void TestKeyring::lock() {
@@ -46,10 +51,7 @@ int TestKeyring::windows() const {
 }
 
 void TestKeyring::fall_silent() {
-    std::FILE* answer = ::popen(kProcess, "re");
-    EXPECT_EQ(std::fscanf(answer, " uint32 %d", &silent_), 1);
-    ::pclose(answer);
-    EXPECT_EQ(::kill(silent_, SIGSTOP), 0);
+    EXPECT_EQ(::kill(process_, SIGSTOP), 0);
 }
 
 }  // namespace pelisto::platform::testing

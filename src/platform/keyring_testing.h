@@ -23,7 +23,7 @@ public:
 
 private:
     TestBus bus_;
-    pid_t silent_ = 0;  // the process that answers nobody
+    pid_t process_ = 0;
 };
 
 }  // namespace pelisto::platform::testing
