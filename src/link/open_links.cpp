@@ -35,7 +35,8 @@ async::Task<LinkResult<std::shared_ptr<LinkSession>>> open(LinkSetup setup, Link
                                          .capabilities = request.device.fields.capabilities,
                                          .protocol_version = setup.protocol_version},
                                .bind_addr = setup.bind_addr,
-                               .offline = request.only_local_network};
+                               .offline = request.only_local_network,
+                               .relay = setup.relay};
     const SessionPorts ports{.key = [keys = setup.keys] { return own_key(keys); },
                              .cache = *cache,
                              .wake = std::move(request.wake)};

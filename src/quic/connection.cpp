@@ -89,9 +89,9 @@ Connection::~Connection() {
 }
 
 std::shared_ptr<Connection> Connection::dial(std::shared_ptr<Switchboard> switchboard, const Key& key,
-                                             const Address& address) {
+                                             const Address& address, const std::string& protocol) {
     const std::shared_ptr<Connection> self(new Connection(std::move(switchboard)));
-    self->tls_ = std::make_unique<Tls>(self->switchboard_->identity, self->switchboard_->protocol, key);
+    self->tls_ = std::make_unique<Tls>(self->switchboard_->identity, protocol, key);
     const ngtcp2_cid own_id = Switchboard::random_id();
     const ngtcp2_cid their_id = Switchboard::random_id(NGTCP2_MIN_INITIAL_DCIDLEN + 10);
     const ngtcp2_settings settings = quic::settings();
@@ -144,6 +144,12 @@ void Connection::admit() {
     ngtcp2_conn_extend_max_offset(connection_, kWindow - kStrangersWindow + withheld_);
     ngtcp2_conn_extend_max_streams_bidi(connection_, kStreams - 1);
     ngtcp2_conn_extend_max_streams_uni(connection_, kStreams);
+    touch();
+}
+
+void Connection::renew_room() {
+    if (end_) return;
+    ngtcp2_conn_extend_max_offset(connection_, std::exchange(withheld_, 0));
     touch();
 }
 

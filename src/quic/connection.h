@@ -76,6 +76,9 @@ public:
     // welcome.
     void admit();
 
+    // Lets a peer that isn't admitted send as much again as it has sent. For whoever reads all of that.
+    void renew_room();
+
     // The peer learns code and reason. What is not delivered yet is dropped.
     void close(std::uint64_t code, std::string_view reason);
 
@@ -91,7 +94,7 @@ private:
 
     // For the endpoint.
     static std::shared_ptr<Connection> dial(std::shared_ptr<Switchboard> switchboard, const Key& key,
-                                            const Address& address);
+                                            const Address& address, const std::string& protocol);
     static std::shared_ptr<Connection> accept(std::shared_ptr<Switchboard> switchboard,
                                               const FirstPacket& first);
     auto established() {

@@ -30,20 +30,19 @@ constexpr Duration kBetweenLooks = 250ms;
 }  // namespace
 
 Endpoint::Endpoint(const Ed25519Seed& seed, Network network, std::string protocol)
-    : port_(network.port),
-      switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), network.port)),
+    : port_(std::make_shared<RelayedPort>(std::move(network.port))),
+      switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), port_)),
       run_(async::start(run())),
       follow_network_(async::start(follow_network())) {
     const std::vector<Address> own = addresses();
     if (network.neighbourhood && !own.empty())
         discovery_ = std::make_unique<Discovery>(key(), own.front().port(), std::move(network.neighbourhood));
+    if (network.relay) relay_ = std::make_unique<RelayAccess>(*this, *port_, *std::move(network.relay));
 }
 
 Endpoint::~Endpoint() {
-    for (const auto& connection : connections_) {
-        connection->close(0, "");
-        connection->release();
-    }
+    close_all(0, "");
+    for (const auto& connection : connections_) connection->release();
 }
 
 // ---- Serving connections ----
@@ -238,23 +237,27 @@ async::Task<Endpoint::Attempt> Endpoint::finish_handshake(Attempt attempt) {
 }
 
 async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, std::vector<Address> known) {
+    const bool to_relay = relay_ && relay_->relay() == key;
+    const std::string protocol = to_relay ? kRelayProtocol : switchboard_->protocol;
     async::TaskSet<Attempt> attempts;
     std::set<Address> tried;
     const auto try_at = [&](const Address& address) {
         if (!tried.insert(address).second) return;
-        connections_.push_back(Connection::dial(switchboard_, key, address));
+        connections_.push_back(Connection::dial(switchboard_, key, address, protocol));
         attempts.spawn(finish_handshake(Attempt(connections_.back())));
     };
     for (const Address& address : known) try_at(address);
 
     std::optional<Discovery::Search> search;
     async::Task<Address> found;
-    if (discovery_) found = search.emplace(*discovery_, key).next();
-    async::Sleep patience = async::sleep(discovery_ ? kTimeForAnswers : 0s);
+    async::Task<Address> relayed;
+    if (discovery_ && !to_relay) found = search.emplace(*discovery_, key).next();
+    if (relay_ && !to_relay) relayed = relay_->find(key);
+    async::Sleep patience = async::sleep(found || relayed ? kTimeForAnswers : 0s);
     End latest{End::By::Silence};
     for (;;) {
-        auto event =
-            co_await async::select(attempts.next(), found, async::when(attempts.size() == 0, patience));
+        auto event = co_await async::select(attempts.next(), found, relayed,
+                                            async::when(attempts.size() == 0, patience));
         if (event.index() == 0) {
             Attempt attempt = std::move(*std::get<0>(event).value);
             if (attempt.connection().is_open()) co_return attempt.release();
@@ -262,6 +265,8 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
         } else if (event.index() == 1) {
             try_at(std::get<1>(event));
             found = search->next();
+        } else if (event.index() == 2) {
+            try_at(std::get<2>(event));
         } else {
             co_return std::unexpected(latest);
         }
@@ -273,6 +278,7 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
 // A peer sends to where it has heard us last. Somebody who only listens would wait for a long time there.
 void Endpoint::look_again() {
     if (discovery_) discovery_->look_again();
+    if (relay_) relay_->look_again();
     for (const auto& connection : std::vector(connections_)) {
         if (connection->is_open()) connection->ask();
     }
@@ -288,10 +294,20 @@ async::Task<> Endpoint::follow_network() {
 
 // ---- Ending ----
 
+// What goes through the relay ends before the connection to it: nobody would hear of it after that.
+void Endpoint::close_all(std::uint64_t code, std::string_view reason) {
+    if (relay_) relay_->stop();
+    const auto all = std::vector(connections_);
+    for (const auto& connection : all) {
+        if (is_relayed(connection->address())) connection->close(code, reason);
+    }
+    for (const auto& connection : all) connection->close(code, reason);
+}
+
 async::Task<> Endpoint::shut_down(std::uint64_t code, std::string reason) {
     shut_down_ = true;
     changed_.wake_all();
-    for (const auto& connection : std::vector(connections_)) connection->close(code, reason);
+    close_all(code, reason);
     co_await async::with_timeout(
         kMostFarewell,
         async::Until(changed_, [this] { return connections_.empty(); }, [] { return async::Unit(); }));
