@@ -26,6 +26,13 @@ async::Task<LinkResult<Ed25519Seed>> own_key(std::shared_ptr<const platform::Lin
     co_return *key;
 }
 
+std::optional<quic::RelayPlace> relay_at(const std::string& text) {
+    auto relay = quic::RelayPlace::parse(text);
+    if (!relay && !text.empty())
+        log::warn(kTarget, "There is no such relay: it has to be KEY@HOST:PORT", {{"relay", text}});
+    return relay;
+}
+
 async::Task<LinkResult<std::shared_ptr<LinkSession>>> open(LinkSetup setup, LinkRequest request) {
     auto cache = co_await async::run_blocking(
         [folder = setup.peers, account = request.account] { return cache_of(folder, account); });
@@ -36,7 +43,7 @@ async::Task<LinkResult<std::shared_ptr<LinkSession>>> open(LinkSetup setup, Link
                                          .protocol_version = setup.protocol_version},
                                .bind_addr = setup.bind_addr,
                                .offline = request.only_local_network,
-                               .relay = setup.relay};
+                               .relay = relay_at(setup.relay)};
     const SessionPorts ports{.key = [keys = setup.keys] { return own_key(keys); },
                              .cache = *cache,
                              .wake = std::move(request.wake)};

@@ -5,12 +5,11 @@
 namespace pelisto::quic {
 namespace {
 
-constexpr std::uint8_t kRelayed = 1;
 constexpr std::array<std::uint8_t, 8> kNowhere{0x01};  // 100::/64
 constexpr std::uint16_t kAnyPort = 1;
 
 ByteView header_of(ByteView datagram) {
-    if (datagram.empty() || datagram[0] != kRelayed) return {};
+    if (datagram.empty() || datagram[0] != RelayHeader::kFirstByte) return {};
     return datagram.first(std::min(RelayHeader::kSize, datagram.size()));
 }
 
@@ -23,7 +22,7 @@ RelayName name_at(const Address& address) {
 }  // namespace
 
 std::optional<RelayHeader> RelayHeader::read(ByteView datagram) {
-    if (datagram.size() <= kSize || datagram[0] != kRelayed) return std::nullopt;
+    if (datagram.size() <= kSize || datagram[0] != kFirstByte) return std::nullopt;
     RelayHeader header;
     std::ranges::copy(datagram.subspan(1, header.to.size()), header.to.begin());
     std::ranges::copy(datagram.subspan(1 + header.to.size(), header.from.size()), header.from.begin());
@@ -31,7 +30,7 @@ std::optional<RelayHeader> RelayHeader::read(ByteView datagram) {
 }
 
 void RelayHeader::write(Bytes& to_end_of) const {
-    to_end_of.push_back(kRelayed);
+    to_end_of.push_back(kFirstByte);
     to_end_of.insert(to_end_of.end(), to.begin(), to.end());
     to_end_of.insert(to_end_of.end(), from.begin(), from.end());
 }
@@ -86,9 +85,9 @@ bool RelayedPort::send(const Burst& burst) {
 std::optional<Burst> RelayedPort::receive() {
     for (;;) {
         const auto burst = bursts_.next();
-        if (!burst || header_of(burst->bytes).empty()) return burst;
+        if (!burst || burst->peer != relay_ || header_of(burst->bytes).empty()) return burst;
         const auto header = RelayHeader::read(burst->bytes);
-        if (!header || burst->peer != relay_ || header->to != own_name_) continue;
+        if (!header || header->to != own_name_) continue;
         unpacked_.clear();
         for (std::size_t at = 0; at < burst->bytes.size(); at += burst->size) {
             const ByteView datagram =

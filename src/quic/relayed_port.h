@@ -11,11 +11,14 @@ namespace pelisto::quic {
 // What a relay calls a device.
 using RelayName = std::array<std::uint8_t, 8>;
 
-// Stands in front of each packet that goes through a relay: a byte with which no packet of a connection
-// begins, whom it is for and whom it is from. It is the same on both halves of the way, so the relay passes
-// datagrams on as they are. It is short enough for the smallest way that connections work on.
+// Stands in front of each packet that goes through a relay: a first byte that tells it from all others, whom
+// it is for and whom it is from. It is the same on both halves of the way, so the relay passes datagrams on
+// as they are. It is short enough for the smallest way that connections work on.
 struct RelayHeader {
     static constexpr std::size_t kSize = 17;
+
+    // The transport sets the highest bit or leaves out this one ("spin"). The others it may set as it likes.
+    static constexpr std::uint8_t kFirstByte = 0x20;
 
     RelayName to{};
     RelayName from{};

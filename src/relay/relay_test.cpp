@@ -169,6 +169,48 @@ TEST(Relay, IsFoundAgain) {
     run(restart());
 }
 
+// Counts what a relay would take for a packet between two others.
+class CountingPort final : public quic::Port {
+public:
+    explicit CountingPort(std::shared_ptr<Port> port) : port_(std::move(port)) {}
+    bool send(const quic::Burst& burst) override {
+        for (std::size_t at = 0; at < burst.bytes.size(); at += burst.size, ++all)
+            if (quic::RelayHeader::read(burst.bytes.subspan(at))) ++mistaken;
+        return port_->send(burst);
+    }
+    std::optional<quic::Burst> receive() override { return port_->receive(); }
+    Task<> readable() override { return port_->readable(); }
+    Task<> writable() override { return port_->writable(); }
+    Task<> network_changed() override { return port_->network_changed(); }
+    std::vector<quic::Address> addresses() const override { return port_->addresses(); }
+
+    int all = 0;
+    int mistaken = 0;
+
+private:
+    std::shared_ptr<Port> port_;
+};
+
+// The transport changes the first bits of its packets as it likes, for each connection anew.
+Task<> look_at_first_bytes() {
+    MemoryNetwork network;
+    const auto port = std::make_shared<CountingPort>(network.join(1).port);
+    Endpoint one(seed(1), {.port = port}, "test/1");
+    Endpoint other(seed(2), network.join(2), "test/1");
+    for (int i = 0; i < 20; ++i) {
+        const auto [dialled, accepted] =
+            co_await async::join(one.dial(other.key(), {MemoryNetwork::address(2)}), other.accept());
+        accepted->admit();
+        co_await carry({*dialled, accepted}, 1'000'000);
+    }
+    EXPECT_GT(port->all, 10'000);
+    EXPECT_EQ(port->mistaken, 0);
+}
+
+TEST(Relay, TakesNoPacketForAnotherKind) {
+    run(look_at_first_bytes());
+}
+
 // More than a stranger may say at once.
 Task<> ask_often() {
     Scene scene;
