@@ -136,6 +136,7 @@ private:
     bool set_aside(StreamState& stream, int error);
     void look_for_stopped_writers();
 
+    void mark();  // as touched: it is served in this turn of the endpoint, or in the next
     void touch();
     void fail(int error);
     void send_close(const ngtcp2_connection_close_error& error);
@@ -151,6 +152,7 @@ private:
     bool is_arrival_ = false;  // accepted, and not handed out yet
     bool admitted_ = true;
     bool touched_ = false;
+    async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
     bool peer_restarted_ = false;
     std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
     async::Instant last_heard_;

@@ -51,37 +51,55 @@ async::Task<> Endpoint::run() {
     for (;;) {
         switchboard_->send_rest();
         const bool more = receive();
-        async::Instant next = async::Instant::max();
-        for (const auto& connection : std::vector(connections_)) {  // some end on the way
-            serve(*connection);
-            next = std::min(next, connection->due());
-        }
-        drop_ended();
+        serve_all();
         if (more) {
             co_await async::yield();
         } else {
+            const async::Instant next = schedule_.empty() ? async::Instant::max() : schedule_.begin()->first;
             co_await async::select(switchboard_->work.notified(), port_->readable(), async::sleep_until(next),
                                    async::when(switchboard_->is_full(), port_->writable()));
         }
     }
 }
 
+// Those that are due or have something to do. There may be thousands of others.
+void Endpoint::serve_all() {
+    const async::Instant now = async::MonoClock::now();
+    while (!schedule_.empty() && schedule_.begin()->first <= now) {
+        Connection& connection = *schedule_.begin()->second;
+        schedule_.erase(schedule_.begin());
+        connection.expire();
+    }
+    bool some_are_over = false;
+    for (Connection* connection : std::exchange(switchboard_->touched, {})) {
+        serve(*connection);
+        some_are_over |= connection->is_over();
+    }
+    if (some_are_over) drop_ended();
+}
+
 void Endpoint::serve(Connection& connection) {
-    if (connection.due() <= async::MonoClock::now()) connection.expire();
-    if (!switchboard_->is_full() && std::exchange(connection.touched_, false)) connection.write();
     if (connection.is_open() && std::exchange(connection.is_arrival_, false)) {
         arrived_.push_back(connection.shared_from_this());
         changed_.wake_all();
     }
+    connection.touched_ = false;
+    schedule_.erase({connection.scheduled_, &connection});
+    if (switchboard_->is_full()) return connection.mark();  // until there is room again
+    connection.write();
+    connection.scheduled_ = connection.due();
+    schedule_.emplace(connection.scheduled_, &connection);
 }
 
 void Endpoint::drop_ended() {
-    const auto is_over = [](const auto& connection) { return connection->is_over(); };
-    for (const auto& connection : connections_) {
-        if (is_over(connection)) connection->release();
-    }
-    std::erase_if(arrived_, is_over);
-    if (std::erase_if(connections_, is_over) > 0) changed_.wake_all();
+    const auto dropped = std::erase_if(connections_, [this](const auto& connection) {
+        if (!connection->is_over()) return false;  // asked once: the next moment others are, too
+        schedule_.erase({connection->scheduled_, connection.get()});
+        connection->release();
+        return true;
+    });
+    std::erase_if(arrived_, [](const auto& connection) { return connection->is_over(); });
+    if (dropped > 0) changed_.wake_all();
 }
 
 bool Endpoint::receive() {

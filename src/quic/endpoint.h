@@ -59,6 +59,7 @@ private:
     async::Task<> follow_network();
     void close_all(std::uint64_t code, std::string_view reason);
     bool receive();  // whether there may be more
+    void serve_all();
     void serve(Connection& connection);
     void drop_ended();
     void take(const Burst& datagram);
@@ -78,6 +79,7 @@ private:
     const std::shared_ptr<RelayedPort> port_;
     const std::shared_ptr<Switchboard> switchboard_;
     std::vector<std::shared_ptr<Connection>> connections_;
+    std::set<std::pair<async::Instant, Connection*>> schedule_;  // when each is due
     std::deque<std::shared_ptr<Connection>> arrived_;
     bool shut_down_ = false;
     async::WaitList changed_;

@@ -25,7 +25,7 @@ constexpr const char* kUsage =
     "KEY@HOST:PORT. Its key is kept in the folder STATE_DIRECTORY. Limits against strangers:\n"
     "  PELISTO_RELAY_BYTES_A_SECOND       of one device (2000000)\n"
     "  PELISTO_RELAY_DEVICES_AN_ADDRESS   at the same time (16)\n"
-    "  PELISTO_RELAY_DEVICES              at the same time, of 75 KB of memory each (4000)\n";
+    "  PELISTO_RELAY_DEVICES              at the same time, of 90 KB of memory each (4000)\n";
 
 // Where the key stays the same from start to start.
 std::filesystem::path state_folder() {

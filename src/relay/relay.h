@@ -13,7 +13,7 @@ namespace pelisto::relay {
 struct Limits {
     std::uint64_t bytes_a_second = 2'000'000;  // of one device
     std::size_t devices_an_address = 16;       // in IPv6, of one network of 64 bits
-    std::size_t devices = 4'000;               // of 75 KB each
+    std::size_t devices = 4'000;               // of 90 KB each
 };
 
 // Passes packets on between devices that can't reach each other. It knows each by the key that it has proved,
