@@ -1,10 +1,14 @@
 #include "async/async.h"
 #include "async/line_stream.h"
 #include "async/stream.h"
+#include "base/json.h"
 #include "base/testing.h"
+#include "bench/household.h"
 #include "bench/process.h"
+#include "cloud/document.h"
 #include "platform/child.h"
 #include "platform/local_socket.h"
+#include "tests/pelisto/two_computers.h"
 
 #include <chrono>
 #include <cstdlib>
@@ -17,6 +21,13 @@
 
 namespace pelisto {
 namespace {
+
+pid_t process_behind(const async::Stream& connection) {
+    ucred process{};
+    socklen_t size = sizeof process;
+    ::getsockopt(connection.descriptor(), SOL_SOCKET, SO_PEERCRED, &process, &size);
+    return process.pid;
+}
 
 class Daemon {
 public:
@@ -33,12 +44,10 @@ public:
                 co_await async::yield();
                 continue;
             }
-            ucred process{};
-            socklen_t size = sizeof process;
-            ::getsockopt(connection->descriptor(), SOL_SOCKET, SO_PEERCRED, &process, &size);
+            const pid_t process = process_behind(*connection);
             async::LineStream lines(std::move(*connection));
             co_await lines.write("{\"op\":\"snapshot\"}\n");
-            if (co_await lines.read_line()) co_return process.pid;
+            if (co_await lines.read_line()) co_return process;
         }
     }
 
@@ -60,12 +69,6 @@ void DaemonStart(benchmark::State& state) {
 }
 BENCHMARK(DaemonStart)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-double resident_megabytes(pid_t process) {
-    double pages = 0;
-    std::ifstream("/proc/" + std::to_string(process) + "/statm") >> pages >> pages;
-    return pages * static_cast<double>(::sysconf(_SC_PAGESIZE)) / 1e6;
-}
-
 async::Task<> leave_daemon_alone(benchmark::State& state) {
     constexpr std::chrono::seconds kWhile(20);
     Daemon daemon;
@@ -74,7 +77,7 @@ async::Task<> leave_daemon_alone(benchmark::State& state) {
     const auto before = processor_time(process);
     co_await async::sleep(kWhile);
     state.counters["percent_of_a_core"] = 100.0 * (processor_time(process) - before) / Duration(kWhile);
-    state.counters["megabytes"] = resident_megabytes(process);
+    state.counters["megabytes"] = proportional_megabytes(process);
 }
 
 void DaemonIdle(benchmark::State& state) {
@@ -82,6 +85,41 @@ void DaemonIdle(benchmark::State& state) {
     for (auto _ : state) loop.run(leave_daemon_alone(state));
 }
 BENCHMARK(DaemonIdle)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
+
+template <class Record>
+void put(small_cloud::SmallCloud& cloud, const std::string& path, const Record& record) {
+    cloud.documents.put("apps/pelisto/users/ada/" + path,
+                        json::write_text(cloud::documents::encode(record).value()).value());
+}
+
+// Signed in, while nothing happens to anybody's devices: under 0.2 % of a core and 25 MB for 50 of them.
+async::Task<> leave_fleet_alone(benchmark::State& state) {
+    constexpr std::chrono::seconds kWhile(20);
+    const platform::testing::TestKeyring keyring;
+    small_cloud::SmallCloud cloud;
+    const small_cloud::HttpServer server(cloud);
+    const Household household(static_cast<int>(state.range(0)), async::utc_now());
+    for (const auto& device : household.devices) {
+        put(cloud, "devices/" + std::string(device.id.text()), device.fields);
+    }
+    for (const auto& battery : household.batteries) {
+        put(cloud, "batteries/" + std::string(battery.id.text()), battery.fields);
+    }
+    testing::Computer computer(PELISTO_PROGRAM, "Masa", server.host());
+    co_await computer.begin(cloud, std::nullopt);
+    co_await async::sleep(std::chrono::seconds(5));
+    const pid_t process = process_behind(platform::connect_to_local_socket(computer.desk.socket).value());
+    const auto before = processor_time(process);
+    co_await async::sleep(kWhile);
+    state.counters["percent_of_a_core"] = 100.0 * (processor_time(process) - before) / Duration(kWhile);
+    state.counters["megabytes"] = proportional_megabytes(process);
+}
+
+void FleetIdle(benchmark::State& state) {
+    async::Loop loop;
+    for (auto _ : state) loop.run(leave_fleet_alone(state));
+}
+BENCHMARK(FleetIdle)->ArgName("devices")->Arg(50)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 
 }  // namespace
 }  // namespace pelisto

@@ -74,7 +74,7 @@ void DesktopDrag(benchmark::State& state) {
     int step = 0;
     for (auto _ : state) {
         ++step;
-        QTest::mouseMove(window, start + QPoint(step % 200, step % 90));
+        QTest::mouseMove(window, start - QPoint(step % 200, step % 90));
         QCoreApplication::processEvents();
     }
 }

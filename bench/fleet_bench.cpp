@@ -1,3 +1,4 @@
+#include "bench/household.h"
 #include "daemon/facts_testing.h"
 #include "engine/testing.h"
 #include "fleet/fleet_view.h"
@@ -10,35 +11,9 @@ namespace {
 
 const Timestamp kNow = *Timestamp::parse("2026-01-02T03:04:05Z");
 
-struct Household {
-    // Each device reports its own battery and two accessories.
-    explicit Household(int count) {
-        for (int i = 1; i <= count; ++i) {
-            const model::DeviceId id = model::device_id(i);
-            const std::string name = "Device " + std::to_string(i);
-            devices.push_back({id, {.name = name, .app_version = "1", .last_seen_at = kNow}});
-            add(model::SourceId::for_device(id), {.reporter = id, .name = name});
-            for (const int accessory : {2 * i, 2 * i + 1}) {
-                add(model::accessory_id(accessory), {.reporter = id,
-                                                     .kind = model::SourceKind::Accessory,
-                                                     .accessory_type = model::AccessoryType::Mouse,
-                                                     .name = "Mouse"});
-            }
-        }
-    }
-    void add(const model::SourceId& id, model::BatteryFields fields) {
-        fields.components = {{.level_percent = 50, .charge_state = model::ChargeState::Discharging}};
-        fields.observed_at = kNow;
-        batteries.push_back({id, std::move(fields)});
-    }
-
-    std::vector<model::DeviceRecord> devices;
-    std::vector<model::BatterySource> batteries;
-};
-
 // What each turn of the fleet's loop does while nothing happens: once a second, to stay under 1 ms.
 void quiet_turn_of_the_fleet(benchmark::State& state) {
-    const Household household(static_cast<int>(state.range(0)));
+    const Household household(static_cast<int>(state.range(0)), kNow);
     cloud::testing::TestFleet cloud;
     const engine::testing::TestAccount account(cloud);
     fleet::Publications publications(account.context, {});
@@ -58,7 +33,7 @@ BENCHMARK(quiet_turn_of_the_fleet)->ArgName("devices")->Arg(200)->Unit(benchmark
 
 // To be made in under 2 ms for 50 devices.
 void make_the_state_document(benchmark::State& state) {
-    const Household household(static_cast<int>(state.range(0)));
+    const Household household(static_cast<int>(state.range(0)), kNow);
     daemon::testing::Sources sources;
     sources.show_fleet();
     sources.fleet.set(fleet::fleet_view(household.devices, household.batteries, kNow));

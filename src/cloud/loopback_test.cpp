@@ -98,6 +98,7 @@ async::Task<> receive_a_callback() {
     constexpr std::string_view kRejected = "This sign-in callback was rejected. Return to Pelisto.";
     const std::string rejected = page("400 Bad Request", kRejected, kRejected);
 
+    co_await async::sleep(1s);  // the person reads the page
     const std::string good = "?code=4&state=" + loopback->state();
     EXPECT_EQ(co_await visit(*loopback, "GET", ""), rejected);
     EXPECT_EQ(co_await visit(*loopback, "GET", "?code=4"), rejected);
@@ -137,6 +138,7 @@ struct NoDescriptors {
 async::Task<> meet_others() {
     auto loopback = Loopback::bind();
     auto waiting = async::start(loopback->wait());
+    co_await async::sleep(1s);  // the person reads the page
     const std::string good = "?code=4&state=" + loopback->state();
     if (::geteuid() == 0) {
         EXPECT_EQ(::seteuid(65534), 0);  // another user of the machine, who has read the browser's arguments

@@ -12,6 +12,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace pelisto::communication {
 namespace {
@@ -51,7 +52,9 @@ struct Device {
 // Devices of one account, each with an engine, on a network in memory. Numbered from 1.
 class Devices {
 public:
-    explicit Devices(const std::vector<CapabilitySet>& kinds) : linked_(static_cast<int>(kinds.size())) {
+    explicit Devices(const std::vector<CapabilitySet>& kinds, int first_key = 0)
+        : linked_(static_cast<int>(kinds.size())) {
+        linked_.first_key = first_key;
         std::vector<DeviceRecord> records = linked_.records();
         for (std::size_t i = 0; i < kinds.size(); ++i) {
             records[i].fields.capabilities = kinds[i];
@@ -187,6 +190,11 @@ Task<> mirror() {
     co_await async::sleep(1s);
     EXPECT_THAT(titles(desktop),
                 ::testing::AllOf(::testing::HasSubstr("Grace "), ::testing::HasSubstr("Edsger! ")));
+
+    // However quickly it changes, the last word counts.
+    for (int i = 0; i < 50; ++i) phone->notify(notification("5", "Bölüm " + std::to_string(i)));
+    co_await async::sleep(1s);
+    EXPECT_THAT(titles(desktop), ::testing::HasSubstr("Bölüm 49 "));
 
     // What the desktop does with them.
     const Link link = co_await desktop.link_to(1);
@@ -599,7 +607,7 @@ TEST(CommunicationEngine, LeavesNothingBehindWhereverItIsDropped) {
 
 // The same over real sockets, in real time.
 Task<> meet() {
-    Devices devices({kPhone, kDesktop});
+    Devices devices({kPhone, kDesktop}, 8 * (getpid() % 8'192));
     const auto phone = std::make_shared<PlayedPhone>();
     const Device one = co_await devices.start_by_sockets(1, PlayedPhone::ports(phone));
     const Device desktop = co_await devices.start_by_sockets(2);

@@ -66,8 +66,8 @@ EngineResult<void> OwnNotifications::take_event(const NotificationsPresent& pres
     if (present.notifications.size() > kMost) return refuse(kInvalid);
     std::map<std::string, Own> now;
     for (const SourceNotification& each : present.notifications) {
-        auto own = wire(each);
-        if (!own || !now.emplace(own->notification->key(), *std::move(own)).second) return refuse(kInvalid);
+        const auto own = wire(each);
+        if (!own || !now.emplace(own->notification->key(), *own).second) return refuse(kInvalid);
     }
     all_ = std::move(now);
     peers_.broadcast(snapshot(), {"notifications.sink"});

@@ -19,7 +19,7 @@
 
 // What a machine lends to the communication engine, each a class of its own. A phone has all of them; a
 // desktop has none, and only receives and asks. Whatever they are asked for may take its time: the engine
-// drops the task after half a minute.
+// drops the task after half a minute. All texts are UTF-8: a peer ends its link over any other.
 namespace pelisto::communication {
 
 template <class T>

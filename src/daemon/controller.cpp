@@ -26,7 +26,7 @@ constexpr Duration kRingLimit = std::chrono::seconds(12);
 }  // namespace
 
 Task<CommandResult<void>> Controller::execute(ipc::Request request) {
-    return std::visit([this](auto&& each) { return answer(std::move(each)); }, std::move(request));
+    return std::visit([this](auto each) { return answer(std::move(each)); }, std::move(request));
 }
 
 template <class Other>

@@ -82,7 +82,7 @@ Task<Answer> Controller::desktop_command(json::Value command) {
     auto known = json::read_tree<ipc::DesktopCommand>(command);
     if (!known) co_return std::unexpected("Geçersiz masaüstü komutu.");
     if (!parts_.document.get().desktop) co_return std::unexpected(kNoSession);
-    co_return co_await std::visit([this](auto&& each) { return apply(std::move(each)); }, *std::move(known));
+    co_return co_await std::visit([this](auto each) { return apply(std::move(each)); }, *std::move(known));
 }
 
 Task<Answer> Controller::wait_for(Shows shows) const {
@@ -107,7 +107,7 @@ Answer Controller::current() const {
 Task<Answer> Controller::apply(ipc::desktop_command::Apply command) {
     if (command.preferences) return apply(*std::move(command.preferences), std::move(command.effect));
     if (!command.effect) return apply(std::monostate());
-    return std::visit([this](auto&& each) { return apply(std::move(each)); }, *std::move(command.effect));
+    return std::visit([this](auto each) { return apply(std::move(each)); }, *std::move(command.effect));
 }
 
 template <class Other>

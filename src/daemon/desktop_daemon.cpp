@@ -34,7 +34,7 @@ constexpr std::string_view kTarget = "pelisto_desktop_platform::daemon";
 constexpr std::size_t kMostUiRequests = 16;
 constexpr fleet::BatteryAlertPolicy kAlertPolicy{.low = 20, .critical = 10, .full = 100};
 
-EngineResult<Session> restricted(EngineResult<Session> session) {
+EngineResult<DesktopSession> restricted(EngineResult<DesktopSession> session) {
     if (!session) return session;
     auto done = session->restrict_to(session->release_profile);
     if (!done) return failure(done);
@@ -82,7 +82,7 @@ Task<EngineResult<void>> endless(Task<> work) {
 }  // namespace
 
 struct DesktopDaemon::State {
-    State(EngineResult<Session> opened, const std::filesystem::path& preferences,
+    State(EngineResult<DesktopSession> opened, const std::filesystem::path& preferences,
           std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket);
 
     Task<> run();
@@ -98,7 +98,7 @@ struct DesktopDaemon::State {
     async::Watch<std::vector<model::BatteryAlert>> alerts;
     async::Watch<std::optional<AccountMap>> arrangement;
 
-    std::optional<Session> session;
+    std::optional<DesktopSession> session;
     std::optional<communication::CommunicationEngine> communication;
     std::shared_ptr<SignIn> sign_in;             // null without a client for it
     std::unique_ptr<fleet::FleetEngine> engine;  // null without a session
@@ -108,12 +108,12 @@ struct DesktopDaemon::State {
     std::optional<async::Receiver<UiRequest>> ui_requests;  // until the handle is made
 
 private:
-    EngineResult<void> set_up(Session opened, const std::filesystem::path& folder);
+    EngineResult<void> set_up(DesktopSession opened, const std::filesystem::path& folder);
     Facts facts_of(ReleaseProfile profile, const EngineResult<void>& started) const;
     Controller::Parts parts_of(ReleaseProfile profile, async::Sender<UiRequest> windows) const;
 };
 
-DesktopDaemon::State::State(EngineResult<Session> opened, const std::filesystem::path& preferences,
+DesktopDaemon::State::State(EngineResult<DesktopSession> opened, const std::filesystem::path& preferences,
                             std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket)
     : socket(std::move(its_socket)),
       consent(std::move(its_consent)) {
@@ -130,7 +130,7 @@ DesktopDaemon::State::State(EngineResult<Session> opened, const std::filesystem:
     document.set({.edition = state_document(*facts).edition});
 }
 
-EngineResult<void> DesktopDaemon::State::set_up(Session opened, const std::filesystem::path& folder) {
+EngineResult<void> DesktopDaemon::State::set_up(DesktopSession opened, const std::filesystem::path& folder) {
     if (opened.communication) {
         communication.emplace(*opened.communication);
         opened.ports.features.push_back(communication->feature());
@@ -245,7 +245,7 @@ Task<> DesktopDaemon::State::run() {
     while (fleet.get_and_mark().state != FleetHealth::Stopped) co_await fleet.changed();
 }
 
-DesktopDaemon::DesktopDaemon(EngineResult<Session> session, const std::filesystem::path& preferences,
+DesktopDaemon::DesktopDaemon(EngineResult<DesktopSession> session, const std::filesystem::path& preferences,
                              std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket)
     : state_(
           std::make_unique<State>(std::move(session), preferences, std::move(consent), std::move(socket))) {}

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "async/async.h"
-#include "daemon/session.h"
+#include "daemon/desktop_session.h"
 #include "daemon/ui_request.h"
 #include "engine/error.h"
 #include "ipc/state_document.h"
@@ -29,7 +29,7 @@ class DesktopDaemon {
 public:
     // Always succeeds: without a session, the state document says what is wrong. `socket` is where the local
     // channel will be, platform::local_socket_path().
-    DesktopDaemon(engine::EngineResult<Session> session, const std::filesystem::path& preferences,
+    DesktopDaemon(engine::EngineResult<DesktopSession> session, const std::filesystem::path& preferences,
                   std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket);
     DesktopDaemon(const DesktopDaemon&) = delete;
     DesktopDaemon& operator=(const DesktopDaemon&) = delete;

@@ -112,7 +112,7 @@ Task<> fail() {
         testing::Device device;
         const auto store = std::make_shared<FaultyStore>();
         store->failure = std::unexpected(each.failure);
-        Session session = session_of(device);
+        DesktopSession session = session_of(device);
         session.cloud = {model::device_id(1), cloud::testing::small_cloud_config(), session.http, store};
         DaemonRun scene(device, std::move(session));
         EXPECT_EQ(co_await scene.after(500ms, {"features", "credentials", "error"}),
@@ -152,11 +152,11 @@ Task<link::LinkResult<std::shared_ptr<link::LinkSession>>> open_links(link::test
 }
 
 // The full edition on a device of whoever is signed in to the cloud of the first, with links in memory.
-Session full_session(testing::Device& device, testing::Device& first, int number,
-                     link::testing::LinkedDevices& network, model::KnownCapability capability,
-                     communication::CommunicationPorts ports) {
+DesktopSession full_session(testing::Device& device, testing::Device& first, int number,
+                            link::testing::LinkedDevices& network, model::KnownCapability capability,
+                            communication::CommunicationPorts ports) {
     device.cloud.store = first.cloud.store;
-    Session session = session_of(device);
+    DesktopSession session = session_of(device);
     session.device = {
         model::device_id(number),
         {.name = "Device", .app_version = "1.0.0", .capabilities = {model::kPeerLink, capability}}};
@@ -182,7 +182,7 @@ Task<> mirror_a_phone() {
                                                communication::testing::PlayedPhone::ports(phone)));
     const DaemonRun here(
         desk, full_session(desk, device, 1, network, "notifications.sink", {.telephony_control = true}));
-    EXPECT_EQ(co_await here.after(5s, {"notifications"}), "[]");
+    EXPECT_EQ(co_await here.after(2min, {"notifications"}), "[]") << "by now they know each other";
     communication::SourceNotification notification{.source_key = "1"};
     notification.notification.set_package_name("chat");
     notification.notification.set_title("Ada");

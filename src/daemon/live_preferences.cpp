@@ -123,7 +123,7 @@ Task<EngineResult<void>> run(const Rule& rule, engine::AccountFeature feature, A
 }  // namespace
 
 engine::AccountFeature follow_preferences(engine::AccountFeature feature,
-                                          async::WatchReader<Preferences> preferences) {
+                                          const async::WatchReader<Preferences>& preferences) {
     const auto rule = std::ranges::find(rules(), feature.name, &Rule::feature);
     if (rule == rules().end()) return feature;
     return {.name = feature.name, .run = [&rule = *rule, feature, preferences](AccountContext account) {

@@ -10,6 +10,6 @@ namespace pelisto::daemon {
 // while its module is on, sees no capability that is off, and is started again when others of this device
 // count for it. Features that belong to no module are given back as they are.
 engine::AccountFeature follow_preferences(engine::AccountFeature feature,
-                                          async::WatchReader<ui_core::Preferences> preferences);
+                                          const async::WatchReader<ui_core::Preferences>& preferences);
 
 }  // namespace pelisto::daemon

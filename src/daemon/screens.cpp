@@ -12,7 +12,6 @@ namespace pelisto::daemon {
 
 using engine::AccountContext;
 using ipc::FeatureAction;
-using ipc::FeatureRow;
 using ipc::FeatureScreen;
 using ipc::FeatureSection;
 using model::DeviceRecord;

@@ -40,9 +40,9 @@ std::string name_of(const std::vector<model::DeviceRecord>& devices, const Devic
 }
 
 terminal::AskConsent ask(std::shared_ptr<DesktopConsent> consent) {
-    return [consent = std::move(consent)](DeviceId peer, std::string peer_name, std::string feature,
-                                          std::string subject) {
-        return consent->ask(peer, std::move(peer_name), std::move(feature), std::move(subject));
+    return [consent = std::move(consent)](DeviceId peer, std::string peer_name) {
+        return consent->ask(peer, std::move(peer_name), "terminal",
+                            "Bu bilgisayarda terminal açmak istiyor.");
     };
 }
 

@@ -33,7 +33,7 @@ std::shared_ptr<OfflineAccount> Device::offline_account(const std::string& profi
         folder / "offline-account.json", profile, model::device_id(device));
 }
 
-Session session_of(Device& device) {
+DesktopSession session_of(Device& device) {
     device.start();
     const auto http = std::make_shared<cloud::testing::DirectTransport>(device.cloud.cloud);
     return {.device = {.id = model::device_id(1), .fields = {.name = "Masa", .app_version = "1.0.0"}},
@@ -44,7 +44,7 @@ Session session_of(Device& device) {
             .offline = device.offline};
 }
 
-DaemonRun::DaemonRun(const Device& device, engine::EngineResult<Session> session)
+DaemonRun::DaemonRun(const Device& device, engine::EngineResult<DesktopSession> session)
     : daemon(std::move(session), device.folder / "preferences.json", std::make_shared<DesktopConsent>(),
              device.folder / "pelisto.sock") {}
 

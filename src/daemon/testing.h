@@ -40,11 +40,11 @@ struct Device {
 };
 
 // The parts of a session, as the configuration would give them.
-Session session_of(Device& device);
+DesktopSession session_of(Device& device);
 
 // One run of the daemon.
 struct DaemonRun {
-    DaemonRun(const Device& device, engine::EngineResult<Session> session);
+    DaemonRun(const Device& device, engine::EngineResult<DesktopSession> session);
 
     // What the state document says, after some time.
     async::Task<std::string> after(Duration time, std::vector<std::string_view> keys) const;

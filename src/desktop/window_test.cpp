@@ -32,7 +32,7 @@ public:
             auto serving = ipc::serve(std::move(socket), daemon, daemon->state(), end);
             EXPECT_FALSE(loop.run_turns(serving, 1));
             ready.set_value();
-            loop.run(std::move(serving));
+            EXPECT_TRUE(loop.run(std::move(serving)));
         });
         is_ready.wait();
     }

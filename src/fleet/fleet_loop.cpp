@@ -239,7 +239,7 @@ void FleetLoop::read(std::optional<EngineResult<std::vector<AccessoryReading>>> 
 // ---- Requests ----
 
 Task<Ended> FleetLoop::handle(Event event) {
-    return std::visit([this](auto&& each) { return handle(std::move(each)); }, std::move(event));
+    return std::visit([this](auto each) { return handle(std::move(each)); }, std::move(event));
 }
 
 Task<Ended> FleetLoop::handle(event::Edit request) {

@@ -27,7 +27,7 @@ public:
         : unused_(std::move(unused)),
           handle_(std::move(handle)) {}
     OpenHandle(OpenHandle&& other) noexcept
-        : unused_(other.unused_),
+        : unused_(std::move(other.unused_)),
           handle_(std::exchange(other.handle_, "")) {}
     OpenHandle& operator=(OpenHandle&&) = delete;
     ~OpenHandle() {

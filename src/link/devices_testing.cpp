@@ -5,8 +5,8 @@
 namespace pelisto::link::testing {
 namespace {
 
-async::Task<LinkResult<Ed25519Seed>> key_of(int device) {
-    co_return quic::testing::seed(device);
+async::Task<LinkResult<Ed25519Seed>> give(Ed25519Seed key) {
+    co_return key;
 }
 
 }  // namespace
@@ -18,7 +18,7 @@ model::DeviceId LinkedDevices::id(int device) {
 std::vector<model::DeviceRecord> LinkedDevices::records() const {
     std::vector<model::DeviceRecord> records;
     for (int device = 1; device <= count_; ++device) {
-        const NodeId node(ed25519_public_key(quic::testing::seed(device)));
+        const NodeId node(ed25519_public_key(key(device)));
         records.push_back({id(device),
                            {.name = "Device " + std::to_string(device),
                             .node_id = node.text(),
@@ -31,13 +31,13 @@ async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::join(int device,
                                                                   model::CapabilitySet capabilities,
                                                                   WakeSender wake) {
     return open(device, std::move(capabilities),
-                {.key = [device] { return key_of(device); },
+                {.key = [this, device] { return give(key(device)); },
                  .wake = std::move(wake),
                  .network = [this, device](const quic::Address&) { return network.join(device); }});
 }
 
 async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::join_by_sockets(int device) {
-    return open(device, {}, {.key = [device] { return key_of(device); }});
+    return open(device, {}, {.key = [this, device] { return give(key(device)); }});
 }
 
 async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::open(int device,

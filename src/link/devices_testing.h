@@ -26,15 +26,18 @@ public:
     async::Task<std::shared_ptr<QuicLinkSession>> join(int device, model::CapabilitySet capabilities = {},
                                                        WakeSender wake = {});
 
-    // The same over this machine's sockets, where devices find each other by themselves. In real time.
+    // The same over this machine's sockets, in real time. Devices find each other there by themselves, those
+    // of other tests that run at the same time too: such a test has keys of its own.
     async::Task<std::shared_ptr<QuicLinkSession>> join_by_sockets(int device);
 
     static model::DeviceId id(int device);
     std::vector<model::DeviceRecord> records() const;
 
     Network network;
+    int first_key = 0;
 
 private:
+    Ed25519Seed key(int device) const { return quic::testing::seed(first_key + device); }
     async::Task<std::shared_ptr<QuicLinkSession>> open(int device, model::CapabilitySet capabilities,
                                                        SessionPorts ports) const;
 

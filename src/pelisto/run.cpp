@@ -88,13 +88,13 @@ async::Task<bool> wait_for_folder(std::filesystem::path data_folder) {
 
 }  // namespace
 
-EngineResult<daemon::Session> open_session(const Configuration& configuration,
-                                           const std::filesystem::path& data_folder,
-                                           ui_core::ReleaseProfile profile,
-                                           std::shared_ptr<daemon::DesktopConsent> consent) {
+EngineResult<daemon::DesktopSession> open_session(const Configuration& configuration,
+                                                  const std::filesystem::path& data_folder,
+                                                  ui_core::ReleaseProfile profile,
+                                                  std::shared_ptr<daemon::DesktopConsent> consent) {
     auto cloud = cloud_configuration(configuration.firebase_config);
     if (!cloud) return failure(cloud);
-    auto session = daemon::Session::desktop(
+    auto session = daemon::DesktopSession::desktop(
         without_blank_texts(configuration.device), std::move(*cloud), configuration.profile, data_folder,
         configuration.protocol_version, built_in("PELISTO_RELAY", PELISTO_RELAY));
     if (!session) return session;
@@ -135,9 +135,9 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
         print_failure("Masaüstü oturumu başlatılamadı. " + configuration.error().text());
     }
     const auto consent = std::make_shared<daemon::DesktopConsent>();
-    EngineResult<daemon::Session> session = configuration
-                                                ? open_session(*configuration, data_folder, profile, consent)
-                                                : std::unexpected(configuration.error());
+    EngineResult<daemon::DesktopSession> session =
+        configuration ? open_session(*configuration, data_folder, profile, consent)
+                      : std::unexpected(configuration.error());
 
     daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json", consent,
                                  platform::local_socket_path());

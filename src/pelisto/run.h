@@ -1,7 +1,7 @@
 #pragma once
 
 #include "async/task.h"
-#include "daemon/session.h"
+#include "daemon/desktop_session.h"
 #include "engine/error.h"
 #include "pelisto/configuration.h"
 #include "ui-core/release_profile.h"
@@ -22,9 +22,9 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
                   ui_core::ReleaseProfile profile);
 
 // `consent` asks the person what other devices may do.
-engine::EngineResult<daemon::Session> open_session(const Configuration& configuration,
-                                                   const std::filesystem::path& data_folder,
-                                                   ui_core::ReleaseProfile profile,
-                                                   std::shared_ptr<daemon::DesktopConsent> consent);
+engine::EngineResult<daemon::DesktopSession> open_session(const Configuration& configuration,
+                                                          const std::filesystem::path& data_folder,
+                                                          ui_core::ReleaseProfile profile,
+                                                          std::shared_ptr<daemon::DesktopConsent> consent);
 
 }  // namespace pelisto::program

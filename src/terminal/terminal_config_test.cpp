@@ -52,7 +52,7 @@ TEST(TerminalConfig, KeepsToTheLimits) {
         std::function<void(Request&)> change;
         bool is_valid;
     };
-    const auto command = [](std::string word) {
+    const auto command = [](const std::string& word) {
         return [word](Request& it) { it.add_initial_command(word); };
     };
     int number = 0;

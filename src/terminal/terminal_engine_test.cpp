@@ -1,6 +1,7 @@
 #include "terminal/terminal_engine.h"
 
 #include "async/stream.h"
+#include "async/testing.h"
 #include "base/testing.h"
 #include "link/devices_testing.h"
 #include "model/ids_testing.h"
@@ -106,7 +107,7 @@ struct Desk {
     Server server;
     std::optional<platform::SocketAddress> ssh_server = server.address;
     std::deque<Task<ConsentAnswer>> person;  // what happens to one question after the other
-    AskConsent consent = [this](const auto&, const auto&, const auto&, const auto&) {
+    AskConsent consent = [this](const auto&, const auto&) {
         if (person.empty()) return answer_after(1s, ConsentAnswer::Allow);
         Task<ConsentAnswer> next = std::move(person.front());
         person.pop_front();
@@ -139,8 +140,9 @@ Task<> see(async::WatchReader<LocalTerminals>& shown, Holds holds) {
 
 // ---- A session as it should be ----
 
-Task<> reach_the_server() {
+Task<> reach_the_server(TerminalAdmin admin = {}) {
     Desk desk;
+    desk.admin = admin;
     co_await desk.begin();
     engine::ClientRoutes routes;  // this end has an engine, too, which hands on what the host says
     auto engine = async::start(TerminalEngine::run({.routes = routes}, desk.client));
@@ -169,6 +171,13 @@ Task<> reach_the_server() {
 }
 TEST(TerminalEngine, LetsADeviceReachTheServerOfThisOne) {
     play(reach_the_server());
+}
+TEST(TerminalEngine, CanBeDroppedAtAnyMoment) {
+    const TerminalAdmin admin;
+    const auto shown = admin.observe();
+    EXPECT_GT(async::testing::abandon_everywhere([&] { return reach_the_server(admin); },
+                                                 [&] { EXPECT_TRUE(shown.get().empty()); }),
+              30);
 }
 
 // ---- Requests that come to nothing ----

@@ -38,8 +38,7 @@ Task<State::Error> ask(SessionTask& session) {
     if (!question) co_return State::Busy;
     const bool told = co_await publish(session, 1, State::Pending, State::None);
     if (!told) co_return State::Revoked;
-    const auto answer =
-        co_await session.consent(session.link->peer(), session.peer_name, "terminal", session.id);
+    const auto answer = co_await session.consent(session.link->peer(), session.peer_name);
     co_return answer == engine::ConsentAnswer::Allow ? State::None : State::PermissionDenied;
 }
 

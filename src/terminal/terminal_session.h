@@ -14,9 +14,10 @@
 
 namespace pelisto::terminal {
 
-// Asks the person at this device. Dropping the task takes the question back.
-using AskConsent = std::function<async::Task<engine::ConsentAnswer>(
-    model::DeviceId peer, std::string peer_name, std::string feature, std::string subject)>;
+// Asks the person at this device whether this one may have a terminal. Dropping the task takes the question
+// back.
+using AskConsent =
+    std::function<async::Task<engine::ConsentAnswer>(model::DeviceId peer, std::string peer_name)>;
 
 // One way from a peer to the secure shell's server of this machine: the person allows it, the server is
 // connected with, the peer opens its stream, and bytes flow until one side has enough. The peer and the

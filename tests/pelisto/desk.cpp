@@ -76,7 +76,7 @@ Task<std::string> Desk::all_of(Program program) {
     }
 }
 
-Task<json::Value> Desk::state(std::string status) {
+Task<json::Value> Desk::state(const std::string& status) {
     return state([status](const json::Value& document) {
         return status.empty() || text(document, "status") == status;
     });

@@ -46,7 +46,7 @@ public:
     // The state document once it is so, from whichever daemon answers.
     async::Task<json::Value> state(std::function<bool(const json::Value&)> holds);
     // Once it has that status. Any status without a name.
-    async::Task<json::Value> state(std::string status);
+    async::Task<json::Value> state(const std::string& status);
 
     // Whoever serves the local channel.
     void signal_daemon(int signal) const;

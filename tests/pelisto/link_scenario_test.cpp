@@ -39,6 +39,10 @@ Task<> link_up() {
     for (testing::Computer* computer : {&computers.desk, &computers.laptop}) {
         const auto now = co_await computer->see(linked);
         EXPECT_EQ(now.fleet.active_links.front().path, model::LinkPath::Direct);
+        const json::Value document = co_await computer->desk.state("ready");
+        const json::Value* communication = document.find("features")->find("communication");
+        EXPECT_TRUE(communication);
+        if (communication) EXPECT_EQ(testing::text(*communication, "state"), "running");
     }
 }
 

@@ -46,7 +46,7 @@ Task<> work_on_the_other_computer() {
     const auto is_used = [](const DesktopSnapshot& now) { return !now.privacy.empty(); };
     for (const bool by_the_person : {true, false}) {
         co_await computers.desk.see(std::not_fn(is_used));
-        auto work = async::start(computers.reach(ssh + " 'echo begun; sleep 1000'", true));
+        auto work = async::start(computers.reach(ssh + " 'sleep 30'", true));
         const auto shown = co_await computers.desk.see(is_used);
         EXPECT_EQ(shown.privacy.at(0).text, "Dizustu bu bilgisayarda terminal kullanıyor");
         if (by_the_person) {

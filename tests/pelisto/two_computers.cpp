@@ -94,7 +94,7 @@ Task<std::string> TwoComputers::reach(std::string command, bool allow) {
         co_await desk.see([](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); });
     const ui_core::PendingConsent& question = shown.host.pending_consents.at(0);
     EXPECT_EQ(question.peer_name, laptop.name);
-    EXPECT_EQ(question.module, model::SyncFeatureModule::Terminal);
+    EXPECT_EQ(question.subject, "Bu bilgisayarda terminal açmak istiyor.");
     const auto answered = co_await ipc::request_action(
         desk.desk.socket, ipc::request::AnswerConsent{.id = std::stoull(question.id), .allow = allow});
     EXPECT_TRUE(answered) << answered.error();

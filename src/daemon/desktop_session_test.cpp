@@ -1,4 +1,4 @@
-#include "daemon/session.h"
+#include "daemon/desktop_session.h"
 
 #include "async/async.h"
 #include "base/file.h"
@@ -17,9 +17,10 @@ using ui_core::ReleaseProfile;
 
 class SessionTest : public ::testing::Test {
 protected:
-    EngineResult<Session> open(std::string_view profile = "default", std::uint32_t protocol_version = 1) {
-        return Session::desktop(device_, cloud::testing::small_cloud_config(), profile, folder_ / "data",
-                                protocol_version);
+    EngineResult<DesktopSession> open(std::string_view profile = "default",
+                                      std::uint32_t protocol_version = 1) {
+        return DesktopSession::desktop(device_, cloud::testing::small_cloud_config(), profile,
+                                       folder_ / "data", protocol_version);
     }
 
     async::Loop loop_{async::Loop::Time::Virtual};
@@ -45,7 +46,7 @@ TEST_F(SessionTest, NeedsAFewThings) {
 }
 
 TEST_F(SessionTest, TellsOfItselfOnlyWhatItDoes) {
-    EngineResult<Session> session = open();
+    EngineResult<DesktopSession> session = open();
     EXPECT_TRUE(std::filesystem::is_directory(folder_ / "data/peers"));
     EXPECT_TRUE(session->restrict_to(ReleaseProfile::Full));
     EXPECT_EQ(session->device.fields.capabilities,
@@ -60,7 +61,7 @@ TEST_F(SessionTest, OffersTerminalsWhereSomebodyIsAsked) {
     const auto address = [](const char* text) { return platform::SocketAddress::parse(text).value(); };
     const auto consent = std::make_shared<DesktopConsent>();
     const std::string invalid = "Local setup: invalid or duplicate desktop terminal setup";
-    EngineResult<Session> session = open();
+    EngineResult<DesktopSession> session = open();
     EXPECT_EQ(session->enable_terminal(consent, address("192.168.1.5:22")).error().text(), invalid);
     EXPECT_TRUE(session->enable_terminal(nullptr, address("127.0.0.2:22")));
     EXPECT_TRUE(session->device.has(kTerminalClient));
@@ -77,7 +78,7 @@ TEST_F(SessionTest, OffersTerminalsWhereSomebodyIsAsked) {
 }
 
 TEST_F(SessionTest, TakesAClientForTheBrowserSignIn) {
-    EngineResult<Session> session = open();
+    EngineResult<DesktopSession> session = open();
     EXPECT_EQ(session->enable_google_sign_in("default", "{}").error().text(),
               "The service returned invalid data");
     EXPECT_EQ(session->google_sign_in, nullptr);

@@ -1,4 +1,4 @@
-#include "daemon/session.h"
+#include "daemon/desktop_session.h"
 
 #include "base/file.h"
 #include "cloud/desktop_refresh_token_store.h"
@@ -29,9 +29,11 @@ void offer(model::DeviceRecord& device, KnownCapability capability, bool offered
 
 }  // namespace
 
-EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud::FirebaseConfig firebase,
-                                       std::string_view profile, const std::filesystem::path& data_folder,
-                                       std::uint32_t protocol_version, const std::string& relay) {
+EngineResult<DesktopSession> DesktopSession::desktop(const model::DeviceRecord& device,
+                                                     cloud::FirebaseConfig firebase, std::string_view profile,
+                                                     const std::filesystem::path& data_folder,
+                                                     std::uint32_t protocol_version,
+                                                     const std::string& relay) {
     if (protocol_version == 0) {
         return std::unexpected(EngineError::LocalSetup("invalid link protocol version"));
     }
@@ -58,15 +60,17 @@ EngineResult<Session> Session::desktop(const model::DeviceRecord& device, cloud:
     }
     const auto offline = std::make_shared<OfflineAccount>(*tokens, keys, data_folder / "offline-account.json",
                                                           std::string(profile), record->id);
-    return Session{.device = *record,
-                   .ports = std::move(ports),
-                   .keyring = keyring,
-                   .http = http,
-                   .cloud = cloud::CloudServices(record->id, std::move(firebase), http, *tokens, offline),
-                   .offline = offline};
+    return DesktopSession{
+        .device = *record,
+        .ports = std::move(ports),
+        .keyring = keyring,
+        .http = http,
+        .cloud = cloud::CloudServices(record->id, std::move(firebase), http, *tokens, offline),
+        .offline = offline};
 }
 
-EngineResult<void> Session::enable_google_sign_in(std::string_view profile, std::string_view client_json) {
+EngineResult<void> DesktopSession::enable_google_sign_in(std::string_view profile,
+                                                         std::string_view client_json) {
     auto client = cloud::InstalledGoogleClient::from_json(client_json, cloud.auth->config());
     if (!client) return std::unexpected(client.error());
     auto tokens = cloud::DesktopRefreshTokenStore::for_google(*client, profile, keyring);
@@ -76,8 +80,8 @@ EngineResult<void> Session::enable_google_sign_in(std::string_view profile, std:
     return {};
 }
 
-EngineResult<void> Session::enable_terminal(std::shared_ptr<DesktopConsent> consent,
-                                            std::optional<platform::SocketAddress> ssh_server) {
+EngineResult<void> DesktopSession::enable_terminal(std::shared_ptr<DesktopConsent> consent,
+                                                   std::optional<platform::SocketAddress> ssh_server) {
     if (terminals || (ssh_server && !ssh_server->is_loopback())) {
         return std::unexpected(EngineError::LocalSetup("invalid or duplicate desktop terminal setup"));
     }
@@ -92,7 +96,7 @@ EngineResult<void> Session::enable_terminal(std::shared_ptr<DesktopConsent> cons
     return {};
 }
 
-EngineResult<void> Session::show_folders(std::vector<folders::MountSelection> selections) {
+EngineResult<void> DesktopSession::show_folders(std::vector<folders::MountSelection> selections) {
     const auto bookmarks = std::make_shared<folders::Bookmarks>(folders::Bookmarks::usual_file());
     auto feature = folders::show_folders(device.id, std::move(selections), bookmarks);
     if (!feature) return failure(feature);
@@ -105,7 +109,7 @@ EngineResult<void> Session::show_folders(std::vector<folders::MountSelection> se
     return {};
 }
 
-EngineResult<void> Session::restrict_to(ui_core::ReleaseProfile profile) {
+EngineResult<void> DesktopSession::restrict_to(ui_core::ReleaseProfile profile) {
     release_profile = profile;
     model::DeviceRecord allowed = device;
     allowed.fields.capabilities =
