@@ -1,4 +1,8 @@
 #include "async/async.h"
+#include "async/line_stream.h"
+#include "base/testing.h"
+#include "bench/process.h"
+#include "platform/child.h"
 #include "quic/endpoint.h"
 #include "quic/testing.h"
 
@@ -16,7 +20,8 @@
 
 // Links between devices, on loopback. Bulk data over one is to reach 0.7 of what TCP with TLS 1.3 reaches
 // with one core for each end. A message beside it stays under 1 ms (median) and 2 ms (99 of 100), without it
-// under 0.2 ms. An idle link takes less than 150 KB.
+// under 0.2 ms. An idle link takes less than 150 KB. Through a relay, half of the throughput is to be left
+// and a round trip to take at most 0.2 ms more, with less than a second of the relay's processor for a GB.
 namespace pelisto::quic {
 namespace {
 
@@ -59,9 +64,12 @@ Task<> answer(std::shared_ptr<Endpoint> endpoint) {
     }
 }
 
-Task<> answer_elsewhere(std::promise<Address> address) {
-    const auto endpoint =
-        std::make_shared<Endpoint>(seed(2), Network{*open_port(kLoopback), nullptr}, "bench/1");
+Network place(const std::optional<RelayPlace>& relay) {
+    return {.port = *open_port(kLoopback), .relay = relay};
+}
+
+Task<> answer_elsewhere(std::promise<Address> address, std::optional<RelayPlace> relay) {
+    const auto endpoint = std::make_shared<Endpoint>(seed(2), place(relay), "bench/1");
     address.set_value(endpoint->addresses().front());
     co_await answer(endpoint);
 }
@@ -104,9 +112,12 @@ Task<> measure(std::shared_ptr<Connection> connection, bool with_bulk, std::vect
     }
 }
 
-Task<> dial_and_measure(Address address, bool with_bulk, std::vector<double>& milliseconds) {
-    Endpoint endpoint(seed(1), {*open_port(kLoopback), nullptr}, "bench/1");
-    const auto connection = co_await endpoint.dial(ed25519_public_key(seed(2)), {address});
+// Through the relay, if there is one.
+Task<> dial_and_measure(Address address, std::optional<RelayPlace> relay, bool with_bulk,
+                        std::vector<double>& milliseconds) {
+    Endpoint endpoint(seed(1), place(relay), "bench/1");
+    const std::vector<Address> known = relay ? std::vector<Address>() : std::vector{address};
+    const auto connection = co_await endpoint.dial(ed25519_public_key(seed(2)), known);
     if (!connection) std::abort();
     co_await measure(*connection, with_bulk, milliseconds);
     (*connection)->close(0, "");
@@ -118,20 +129,23 @@ void tell(benchmark::State& state, std::vector<double>& milliseconds) {
     state.counters["p99_ms"] = milliseconds[milliseconds.size() * 99 / 100];
 }
 
-void link_with_a_core_for_each_end(benchmark::State& state, bool with_bulk) {
+void measure_link(benchmark::State& state, async::Loop& loop, const std::optional<RelayPlace>& relay,
+                  bool with_bulk) {
     std::vector<double> milliseconds;
     for (auto _ : state) {
         std::promise<Address> address;
         std::future<Address> known = address.get_future();
-        std::jthread other([&address] {
-            async::Loop loop;
-            loop.run(answer_elsewhere(std::move(address)));
-        });
-        async::Loop loop;
-        loop.run(dial_and_measure(known.get(), with_bulk, milliseconds));
+        std::jthread other(
+            [&address, &relay] { async::Loop().run(answer_elsewhere(std::move(address), relay)); });
+        loop.run(dial_and_measure(known.get(), relay, with_bulk, milliseconds));
     }
     tell(state, milliseconds);
     if (with_bulk) state.SetBytesProcessed(static_cast<std::int64_t>(kBulk) * state.iterations());
+}
+
+void link_with_a_core_for_each_end(benchmark::State& state, bool with_bulk) {
+    async::Loop loop;
+    measure_link(state, loop, std::nullopt, with_bulk);
 }
 BENCHMARK_CAPTURE(link_with_a_core_for_each_end, bulk, true)
     ->Iterations(2)
@@ -142,11 +156,43 @@ BENCHMARK_CAPTURE(link_with_a_core_for_each_end, quiet, false)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
+Task<RelayPlace> start_relay(std::optional<platform::Child>& relay) {
+    auto started = platform::Child::start_with_output(PELISTO_RELAY_PROGRAM, {"4433"}).value();
+    relay.emplace(std::move(started.process));
+    async::LineStream lines(std::move(started.output));
+    const auto line = co_await lines.read_line();
+    RelayPlace place = RelayPlace::parse(line.value()).value();
+    place.host = "127.0.0.1";
+    co_return place;
+}
+
+void link_through_a_relay(benchmark::State& state, bool with_bulk) {
+    const pelisto::testing::TestFolder folder;
+    ::setenv("STATE_DIRECTORY", folder.path().c_str(), 1);
+    ::setenv("PELISTO_RELAY_BYTES_A_SECOND", "100000000000", 1);
+    async::Loop loop;
+    std::optional<platform::Child> relay;
+    const RelayPlace place = loop.run(start_relay(relay));
+    measure_link(state, loop, place, with_bulk);
+    const auto seconds = std::chrono::duration<double>(processor_time(relay->id())).count();
+    if (with_bulk)
+        state.counters["relay_s_a_GB"] =
+            seconds / (static_cast<double>(kBulk) / 1e9) / static_cast<double>(state.iterations());
+}
+BENCHMARK_CAPTURE(link_through_a_relay, bulk, true)
+    ->Iterations(2)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(link_through_a_relay, quiet, false)
+    ->Iterations(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
 Task<> both_ends(std::vector<double>& milliseconds) {
     const auto endpoint =
         std::make_shared<Endpoint>(seed(2), Network{*open_port(kLoopback), nullptr}, "bench/1");
     const auto other = async::start(answer(endpoint));
-    co_await dial_and_measure(endpoint->addresses().front(), true, milliseconds);
+    co_await dial_and_measure(endpoint->addresses().front(), std::nullopt, true, milliseconds);
 }
 
 void link_on_one_core(benchmark::State& state) {

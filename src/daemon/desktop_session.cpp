@@ -32,18 +32,20 @@ void offer(model::DeviceRecord& device, KnownCapability capability, bool offered
 EngineResult<DesktopSession> DesktopSession::desktop(const model::DeviceRecord& device,
                                                      cloud::FirebaseConfig firebase, std::string_view profile,
                                                      const std::filesystem::path& data_folder,
-                                                     std::uint32_t protocol_version) {
+                                                     std::uint32_t protocol_version,
+                                                     const std::string& relay) {
     if (protocol_version == 0) {
         return std::unexpected(EngineError::LocalSetup("invalid link protocol version"));
     }
     const auto keyring = std::make_shared<platform::Keyring>();
     const auto keys = platform::platform_key_store(data_folder, keyring);
-    fleet::FleetPorts ports{
-        .links = link::open_links(
-            {.keys = keys, .peers = data_folder / "peers", .protocol_version = protocol_version}),
-        .battery = fleet::detect_host_battery(),
-        .accessories = fleet::detect_accessories(device.id),
-        .inventory = fleet::InventoryCache(data_folder / "peers")};
+    fleet::FleetPorts ports{.links = link::open_links({.keys = keys,
+                                                       .peers = data_folder / "peers",
+                                                       .protocol_version = protocol_version,
+                                                       .relay = relay}),
+                            .battery = fleet::detect_host_battery(),
+                            .accessories = fleet::detect_accessories(device.id),
+                            .inventory = fleet::InventoryCache(data_folder / "peers")};
     model::DeviceRecord offering = device;
     offer(offering, model::kBatteryReport, ports.battery != nullptr);
     offer(offering, "battery.accessories", ports.accessories != nullptr);

@@ -26,12 +26,13 @@ namespace pelisto::daemon {
 // configuration, step by step; nothing in it runs by itself.
 struct DesktopSession {
     // `profile` names a set of credentials in the person's keyring. The protocol version is that of the links
-    // to other devices, from 1 on.
+    // to other devices, from 1 on; the relay, KEY@HOST:PORT, carries them where there is no other way.
     static engine::EngineResult<DesktopSession> desktop(const model::DeviceRecord& device,
                                                         cloud::FirebaseConfig firebase,
                                                         std::string_view profile,
                                                         const std::filesystem::path& data_folder,
-                                                        std::uint32_t protocol_version);
+                                                        std::uint32_t protocol_version,
+                                                        const std::string& relay = {});
 
     // Lets people sign in with their browser. Takes the provider's file for desktop applications; a failure
     // changes nothing.

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "link/link_policy.h"
+#include "quic/relayed_port.h"
 
 #include <pelisto/v1/session.pb.h>
 
@@ -83,7 +84,7 @@ LinkLease ActiveLink::lease() {
 
 std::optional<model::LinkPath> ActiveLink::path() const {
     if (!connection_->is_open()) return std::nullopt;
-    return model::LinkPath::Direct;
+    return quic::is_relayed(connection_->address()) ? model::LinkPath::Relay : model::LinkPath::Direct;
 }
 
 void ActiveLink::record(bool is_activity) {

@@ -26,6 +26,13 @@ async::Task<LinkResult<Ed25519Seed>> own_key(std::shared_ptr<const platform::Lin
     co_return *key;
 }
 
+std::optional<quic::RelayPlace> relay_at(const std::string& text) {
+    auto relay = quic::RelayPlace::parse(text);
+    if (!relay && !text.empty())
+        log::warn(kTarget, "There is no such relay: it has to be KEY@HOST:PORT", {{"relay", text}});
+    return relay;
+}
+
 async::Task<LinkResult<std::shared_ptr<LinkSession>>> open(LinkSetup setup, LinkRequest request) {
     auto cache = co_await async::run_blocking(
         [folder = setup.peers, account = request.account] { return cache_of(folder, account); });
@@ -35,7 +42,8 @@ async::Task<LinkResult<std::shared_ptr<LinkSession>>> open(LinkSetup setup, Link
                                          .capabilities = request.device.fields.capabilities,
                                          .protocol_version = setup.protocol_version},
                                .bind_addr = setup.bind_addr,
-                               .offline = request.only_local_network};
+                               .offline = request.only_local_network,
+                               .relay = relay_at(setup.relay)};
     const SessionPorts ports{.key = [keys = setup.keys] { return own_key(keys); },
                              .cache = *cache,
                              .wake = std::move(request.wake)};

@@ -14,6 +14,7 @@ struct LinkSetup {
     std::filesystem::path peers;  // the folder where the devices of each account are remembered
     std::uint32_t protocol_version = 1;
     quic::Address bind_addr{};  // all interfaces, and any port
+    std::string relay{};        // as quic::RelayPlace is written; empty where there is none
 };
 
 // Opens the links of an account. A damaged file of its devices is dropped: nobody is trusted then until the

@@ -66,6 +66,7 @@ async::Task<LinkResult<std::shared_ptr<QuicLinkSession>>> QuicLinkSession::bind(
     if (!fleet) co_return failure(fleet);
     auto network = ports.network(config.bind_addr);
     if (!network) co_return std::unexpected(LinkError(LinkError::Transport, network.error().message()));
+    if (!config.offline) network->relay = config.relay;
     co_return Self(new QuicLinkSession(std::move(config), std::move(ports), *key, *std::move(fleet),
                                        *std::move(network)));
 }

@@ -17,8 +17,9 @@ namespace pelisto::link {
 
 struct SessionConfig {
     LocalIdentity local;
-    quic::Address bind_addr{};  // all interfaces, and any port
-    bool offline = false;       // nobody is woken
+    quic::Address bind_addr{};                // all interfaces, and any port
+    bool offline = false;                     // nobody is woken, and there is no relay
+    std::optional<quic::RelayPlace> relay{};  // for devices that can't reach each other
 };
 
 // What a session stands on.

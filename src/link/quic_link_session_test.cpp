@@ -360,6 +360,26 @@ TEST(QuicLinkSession, RemembersItsFleet) {
     run(remember(folder.path()));
 }
 
+Task<bool> asks_for_relay(bool offline) {
+    LinkedDevices devices(1);
+    const auto relay = devices.network.join(9).port;
+    const std::string place =
+        to_hex(ed25519_public_key(quic::testing::seed(9))) + '@' + relay->addresses().front().text();
+    const auto one = co_await QuicLinkSession::bind(
+        {.local = {.device_id = devices.id(1), .protocol_version = 1},
+         .offline = offline,
+         .relay = quic::RelayPlace::parse(place)},
+        {.key = first_key, .network = [&devices](const quic::Address&) { return devices.network.join(1); }});
+    const auto heard = co_await async::with_timeout(1h, relay->readable());
+    co_return heard.has_value();
+}
+
+TEST(QuicLinkSession, UsesNoRelayOffline) {
+    Loop loop(Loop::Time::Virtual);
+    EXPECT_TRUE(loop.run(asks_for_relay(false)));
+    EXPECT_FALSE(loop.run(asks_for_relay(true)));
+}
+
 Task<> whole_life() {
     LinkedDevices devices(2);
     const Session one = co_await devices.join(1);

@@ -54,9 +54,14 @@ EngineResult<cloud::FirebaseConfig> cloud_configuration(const std::filesystem::p
     return std::move(*emulated);
 }
 
-// The maker builds its address in; whoever starts the program may know a better one.
-std::optional<std::string> privacy_policy(const char* variable) {
-    std::string address = variable != nullptr ? variable : PELISTO_PRIVACY_URL;
+// What the maker has built in, unless whoever starts the program knows better.
+std::string built_in(const char* variable, const char* value) {
+    const char* better = std::getenv(variable);
+    return better != nullptr ? better : value;
+}
+
+std::optional<std::string> privacy_policy() {
+    std::string address = built_in("PELISTO_PRIVACY_URL", PELISTO_PRIVACY_URL);
     if (!cloud::Url::parse(address)) return std::nullopt;
     return address;
 }
@@ -89,12 +94,12 @@ EngineResult<daemon::DesktopSession> open_session(const Configuration& configura
                                                   std::shared_ptr<daemon::DesktopConsent> consent) {
     auto cloud = cloud_configuration(configuration.firebase_config);
     if (!cloud) return failure(cloud);
-    auto session =
-        daemon::DesktopSession::desktop(without_blank_texts(configuration.device), std::move(*cloud),
-                                        configuration.profile, data_folder, configuration.protocol_version);
+    auto session = daemon::DesktopSession::desktop(
+        without_blank_texts(configuration.device), std::move(*cloud), configuration.profile, data_folder,
+        configuration.protocol_version, built_in("PELISTO_RELAY", PELISTO_RELAY));
     if (!session) return session;
     session->release_profile = profile;
-    session->privacy_policy = privacy_policy(std::getenv("PELISTO_PRIVACY_URL"));
+    session->privacy_policy = privacy_policy();
     if (configuration.google_oauth_config) {
         const auto client = read_file(*configuration.google_oauth_config, kLargestFile);
         if (!client) {

@@ -5,7 +5,8 @@
 namespace pelisto::quic {
 namespace {
 
-constexpr std::size_t kMostBytes = 65'000;  // of one datagram before the system cuts it up
+// Of one datagram before the system cuts it up. A relay's header has room in front of each packet.
+constexpr std::size_t kMostBytes = 64'000;
 constexpr std::size_t kMostPacket = 1'500;
 
 thread_local std::array<std::uint8_t, kMostBytes + kMostPacket> buffer;

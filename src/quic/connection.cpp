@@ -89,9 +89,9 @@ Connection::~Connection() {
 }
 
 std::shared_ptr<Connection> Connection::dial(std::shared_ptr<Switchboard> switchboard, const Key& key,
-                                             const Address& address) {
+                                             const Address& address, const std::string& protocol) {
     const std::shared_ptr<Connection> self(new Connection(std::move(switchboard)));
-    self->tls_ = std::make_unique<Tls>(self->switchboard_->identity, self->switchboard_->protocol, key);
+    self->tls_ = std::make_unique<Tls>(self->switchboard_->identity, protocol, key);
     const ngtcp2_cid own_id = Switchboard::random_id();
     const ngtcp2_cid their_id = Switchboard::random_id(NGTCP2_MIN_INITIAL_DCIDLEN + 10);
     const ngtcp2_settings settings = quic::settings();
@@ -147,14 +147,24 @@ void Connection::admit() {
     touch();
 }
 
+void Connection::renew_room() {
+    if (end_) return;
+    ngtcp2_conn_extend_max_offset(connection_, std::exchange(withheld_, 0));
+    touch();
+}
+
 // ---- Going on ----
 
 Address Connection::address() const {
     return end_ ? last_address_ : address_of(ngtcp2_conn_get_path(connection_)->remote);
 }
 
+void Connection::mark() {
+    if (!std::exchange(touched_, true)) switchboard_->touched.push_back(this);
+}
+
 void Connection::touch() {
-    touched_ = true;
+    mark();
     switchboard_->work.notify();
 }
 
@@ -163,7 +173,7 @@ void Connection::receive(const Burst& datagram) {
         if (!farewell_.empty()) switchboard_->send({last_address_, farewell_, farewell_.size()});
         return;
     }
-    touched_ = true;
+    mark();
     const ngtcp2_pkt_info info{datagram.congestion};
     const int error = ngtcp2_conn_read_pkt(connection_, PathTo(datagram.peer).get(), &info,
                                            datagram.bytes.data(), datagram.bytes.size(), now());
@@ -177,8 +187,8 @@ async::Instant Connection::due() const {
 }
 
 void Connection::expire() {
+    mark();
     if (end_) return;
-    touched_ = true;
     if (const int error = ngtcp2_conn_handle_expiry(connection_, now())) fail(error);
 }
 
@@ -187,6 +197,7 @@ void Connection::ask() {
     ngtcp2_conn_set_keep_alive_timeout(connection_, 1);
     write();
     if (!end_) ngtcp2_conn_set_keep_alive_timeout(connection_, 0);
+    touch();
 }
 
 // Nor does it tell of the answer, which leaves nothing in flight. On a busy connection other signs come
@@ -352,7 +363,7 @@ void Connection::finish(End end, bool silently) {
     changed_.wake_all();
     drained_ = async::MonoClock::now();
     if (!silently) drained_ += Duration(3 * ngtcp2_conn_get_pto(connection_));
-    switchboard_->work.notify();
+    touch();
 }
 
 void Connection::release() {
@@ -361,6 +372,7 @@ void Connection::release() {
     ngtcp2_conn_get_scid(connection_, ids.data());
     ids.push_back(first_id_);
     for (const ngtcp2_cid& id : ids) switchboard_->remove(id);
+    if (touched_) std::erase(switchboard_->touched, this);
     ngtcp2_conn_del(std::exchange(connection_, nullptr));
     tls_.reset();
 }

@@ -76,6 +76,9 @@ public:
     // welcome.
     void admit();
 
+    // Lets a peer that isn't admitted send as much again as it has sent. For whoever reads all of that.
+    void renew_room();
+
     // The peer learns code and reason. What is not delivered yet is dropped.
     void close(std::uint64_t code, std::string_view reason);
 
@@ -91,7 +94,7 @@ private:
 
     // For the endpoint.
     static std::shared_ptr<Connection> dial(std::shared_ptr<Switchboard> switchboard, const Key& key,
-                                            const Address& address);
+                                            const Address& address, const std::string& protocol);
     static std::shared_ptr<Connection> accept(std::shared_ptr<Switchboard> switchboard,
                                               const FirstPacket& first);
     auto established() {
@@ -133,6 +136,7 @@ private:
     bool set_aside(StreamState& stream, int error);
     void look_for_stopped_writers();
 
+    void mark();  // as touched: it is served in this turn of the endpoint, or in the next
     void touch();
     void fail(int error);
     void send_close(const ngtcp2_connection_close_error& error);
@@ -148,6 +152,7 @@ private:
     bool is_arrival_ = false;  // accepted, and not handed out yet
     bool admitted_ = true;
     bool touched_ = false;
+    async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
     bool peer_restarted_ = false;
     std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
     async::Instant last_heard_;

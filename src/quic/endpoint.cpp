@@ -30,20 +30,19 @@ constexpr Duration kBetweenLooks = 250ms;
 }  // namespace
 
 Endpoint::Endpoint(const Ed25519Seed& seed, Network network, std::string protocol)
-    : port_(network.port),
-      switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), network.port)),
+    : port_(std::make_shared<RelayedPort>(std::move(network.port))),
+      switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), port_)),
       run_(async::start(run())),
       follow_network_(async::start(follow_network())) {
     const std::vector<Address> own = addresses();
     if (network.neighbourhood && !own.empty())
         discovery_ = std::make_unique<Discovery>(key(), own.front().port(), std::move(network.neighbourhood));
+    if (network.relay) relay_ = std::make_unique<RelayAccess>(*this, *port_, *std::move(network.relay));
 }
 
 Endpoint::~Endpoint() {
-    for (const auto& connection : connections_) {
-        connection->close(0, "");
-        connection->release();
-    }
+    close_all(0, "");
+    for (const auto& connection : connections_) connection->release();
 }
 
 // ---- Serving connections ----
@@ -52,37 +51,55 @@ async::Task<> Endpoint::run() {
     for (;;) {
         switchboard_->send_rest();
         const bool more = receive();
-        async::Instant next = async::Instant::max();
-        for (const auto& connection : std::vector(connections_)) {  // some end on the way
-            serve(*connection);
-            next = std::min(next, connection->due());
-        }
-        drop_ended();
+        serve_all();
         if (more) {
             co_await async::yield();
         } else {
+            const async::Instant next = schedule_.empty() ? async::Instant::max() : schedule_.begin()->first;
             co_await async::select(switchboard_->work.notified(), port_->readable(), async::sleep_until(next),
                                    async::when(switchboard_->is_full(), port_->writable()));
         }
     }
 }
 
+// Those that are due or have something to do. There may be thousands of others.
+void Endpoint::serve_all() {
+    const async::Instant now = async::MonoClock::now();
+    while (!schedule_.empty() && schedule_.begin()->first <= now) {
+        Connection& connection = *schedule_.begin()->second;
+        schedule_.erase(schedule_.begin());
+        connection.expire();
+    }
+    bool some_are_over = false;
+    for (Connection* connection : std::exchange(switchboard_->touched, {})) {
+        serve(*connection);
+        some_are_over |= connection->is_over();
+    }
+    if (some_are_over) drop_ended();
+}
+
 void Endpoint::serve(Connection& connection) {
-    if (connection.due() <= async::MonoClock::now()) connection.expire();
-    if (!switchboard_->is_full() && std::exchange(connection.touched_, false)) connection.write();
     if (connection.is_open() && std::exchange(connection.is_arrival_, false)) {
         arrived_.push_back(connection.shared_from_this());
         changed_.wake_all();
     }
+    connection.touched_ = false;
+    schedule_.erase({connection.scheduled_, &connection});
+    if (switchboard_->is_full()) return connection.mark();  // until there is room again
+    connection.write();
+    connection.scheduled_ = connection.due();
+    schedule_.emplace(connection.scheduled_, &connection);
 }
 
 void Endpoint::drop_ended() {
-    const auto is_over = [](const auto& connection) { return connection->is_over(); };
-    for (const auto& connection : connections_) {
-        if (is_over(connection)) connection->release();
-    }
-    std::erase_if(arrived_, is_over);
-    if (std::erase_if(connections_, is_over) > 0) changed_.wake_all();
+    const auto dropped = std::erase_if(connections_, [this](const auto& connection) {
+        if (!connection->is_over()) return false;  // asked once: the next moment others are, too
+        schedule_.erase({connection->scheduled_, connection.get()});
+        connection->release();
+        return true;
+    });
+    std::erase_if(arrived_, [](const auto& connection) { return connection->is_over(); });
+    if (dropped > 0) changed_.wake_all();
 }
 
 bool Endpoint::receive() {
@@ -238,23 +255,27 @@ async::Task<Endpoint::Attempt> Endpoint::finish_handshake(Attempt attempt) {
 }
 
 async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, std::vector<Address> known) {
+    const bool to_relay = relay_ && relay_->relay() == key;
+    const std::string protocol = to_relay ? kRelayProtocol : switchboard_->protocol;
     async::TaskSet<Attempt> attempts;
     std::set<Address> tried;
     const auto try_at = [&](const Address& address) {
         if (!tried.insert(address).second) return;
-        connections_.push_back(Connection::dial(switchboard_, key, address));
+        connections_.push_back(Connection::dial(switchboard_, key, address, protocol));
         attempts.spawn(finish_handshake(Attempt(connections_.back())));
     };
     for (const Address& address : known) try_at(address);
 
     std::optional<Discovery::Search> search;
     async::Task<Address> found;
-    if (discovery_) found = search.emplace(*discovery_, key).next();
-    async::Sleep patience = async::sleep(discovery_ ? kTimeForAnswers : 0s);
+    async::Task<Address> relayed;
+    if (discovery_ && !to_relay) found = search.emplace(*discovery_, key).next();
+    if (relay_ && !to_relay) relayed = relay_->find(key);
+    async::Sleep patience = async::sleep(found || relayed ? kTimeForAnswers : 0s);
     End latest{End::By::Silence};
     for (;;) {
-        auto event =
-            co_await async::select(attempts.next(), found, async::when(attempts.size() == 0, patience));
+        auto event = co_await async::select(attempts.next(), found, relayed,
+                                            async::when(attempts.size() == 0, patience));
         if (event.index() == 0) {
             Attempt attempt = std::move(*std::get<0>(event).value);
             if (attempt.connection().is_open()) co_return attempt.release();
@@ -262,6 +283,8 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
         } else if (event.index() == 1) {
             try_at(std::get<1>(event));
             found = search->next();
+        } else if (event.index() == 2) {
+            try_at(std::get<2>(event));
         } else {
             co_return std::unexpected(latest);
         }
@@ -273,6 +296,7 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
 // A peer sends to where it has heard us last. Somebody who only listens would wait for a long time there.
 void Endpoint::look_again() {
     if (discovery_) discovery_->look_again();
+    if (relay_) relay_->look_again();
     for (const auto& connection : std::vector(connections_)) {
         if (connection->is_open()) connection->ask();
     }
@@ -288,10 +312,20 @@ async::Task<> Endpoint::follow_network() {
 
 // ---- Ending ----
 
+// What goes through the relay ends before the connection to it: nobody would hear of it after that.
+void Endpoint::close_all(std::uint64_t code, std::string_view reason) {
+    if (relay_) relay_->stop();
+    const auto all = std::vector(connections_);
+    for (const auto& connection : all) {
+        if (is_relayed(connection->address())) connection->close(code, reason);
+    }
+    for (const auto& connection : all) connection->close(code, reason);
+}
+
 async::Task<> Endpoint::shut_down(std::uint64_t code, std::string reason) {
     shut_down_ = true;
     changed_.wake_all();
-    for (const auto& connection : std::vector(connections_)) connection->close(code, reason);
+    close_all(code, reason);
     co_await async::with_timeout(
         kMostFarewell,
         async::Until(changed_, [this] { return connections_.empty(); }, [] { return async::Unit(); }));

@@ -3,6 +3,8 @@
 #include "quic/connection.h"
 #include "quic/discovery.h"
 #include "quic/neighbourhood.h"
+#include "quic/relay_access.h"
+#include "quic/relayed_port.h"
 
 #include <deque>
 #include <memory>
@@ -31,9 +33,9 @@ public:
     const Key& key() const { return switchboard_->identity.key(); }
     std::vector<Address> addresses() const { return port_->addresses(); }
 
-    // Tries all known addresses side by side, and those at which the device is found on the local network
-    // meanwhile. The first one where it proves its key wins. Fails when all have failed and a good
-    // second has passed in which nobody answered; a silent address takes ten.
+    // Tries all known addresses side by side, and those at which the device is found meanwhile: on the local
+    // network, and a moment later at the relay. The first one where it proves its key wins. Fails when all
+    // have failed and a good second has passed in which nobody answered; a silent address takes ten.
     async::Task<Result<std::shared_ptr<Connection>, End>> dial(Key key, std::vector<Address> known);
 
     // The next peer that has dialled and proved its key, whoever it is: it may do little until it is
@@ -55,7 +57,9 @@ public:
 private:
     async::Task<> run();
     async::Task<> follow_network();
+    void close_all(std::uint64_t code, std::string_view reason);
     bool receive();  // whether there may be more
+    void serve_all();
     void serve(Connection& connection);
     void drop_ended();
     void take(const Burst& datagram);
@@ -72,13 +76,15 @@ private:
     class Attempt;
     static async::Task<Attempt> finish_handshake(Attempt attempt);
 
-    const std::shared_ptr<Port> port_;
+    const std::shared_ptr<RelayedPort> port_;
     const std::shared_ptr<Switchboard> switchboard_;
     std::vector<std::shared_ptr<Connection>> connections_;
+    std::set<std::pair<async::Instant, Connection*>> schedule_;  // when each is due
     std::deque<std::shared_ptr<Connection>> arrived_;
     bool shut_down_ = false;
     async::WaitList changed_;
     std::unique_ptr<Discovery> discovery_;
+    std::unique_ptr<RelayAccess> relay_;
     async::Running<void> run_;
     async::Running<void> follow_network_;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "quic/port.h"
+#include "quic/relay_place.h"
 
 namespace pelisto::quic {
 
@@ -28,7 +29,8 @@ platform::SystemResult<std::shared_ptr<Neighbourhood>> open_neighbourhood();
 // What an endpoint stands on.
 struct Network {
     std::shared_ptr<Port> port;
-    std::shared_ptr<Neighbourhood> neighbourhood;  // none: then only known addresses can be reached
+    std::shared_ptr<Neighbourhood> neighbourhood{};  // none: then only known addresses can be reached
+    std::optional<RelayPlace> relay{};               // none: then only those that one can send to
 };
 
 // The machine's own; the address as for open_port.

@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include <ngtcp2/ngtcp2.h>
 
@@ -25,6 +26,9 @@ public:
 
     // Whoever changed something calls it; the endpoint's task does the rest. So guards may, too.
     async::Notify work;
+
+    // Those that have something to do, each once.
+    std::vector<Connection*> touched;
 
     // What the port has no room for waits here. Nobody should write more while something does.
     void send(const Burst& burst);

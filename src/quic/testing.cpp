@@ -51,8 +51,17 @@ private:
 };
 
 struct Device {
+    // Whether its router lets through what comes from there.
+    bool hears(const Address& from) const {
+        if (!behind_router) return true;
+        const auto spoken = spoken_to.find(from);
+        return spoken != spoken_to.end() && async::MonoClock::now() - spoken->second < 30s;
+    }
+
     Address address;
     bool is_there = true;
+    bool behind_router = false;
+    std::map<Address, async::Instant> spoken_to;
     Arriving datagrams;
     Arriving calls;
     async::Notify moved;
@@ -97,7 +106,10 @@ public:
 
     bool send(const Burst& burst) override {
         const auto to = network_->devices.find(burst.peer);
-        if (!own_->is_there || to == network_->devices.end() || !to->second->is_there) return true;
+        if (!own_->is_there) return true;
+        own_->spoken_to[burst.peer] = async::MonoClock::now();
+        if (to == network_->devices.end() || !to->second->is_there || !to->second->hears(own_->address))
+            return true;
         for (std::size_t at = 0; at < burst.bytes.size(); at += burst.size) {
             const ByteView bytes = burst.bytes.subspan(at, std::min(burst.size, burst.bytes.size() - at));
             std::uint8_t congestion = burst.congestion;
@@ -134,9 +146,9 @@ public:
           own_(std::move(own)) {}
 
     void send(ByteView datagram) override {
-        if (!own_->is_there) return;
+        if (!own_->is_there || own_->behind_router) return;
         for (const auto& [address, device] : network_->devices) {
-            if (!device->is_there) continue;
+            if (!device->is_there || device->behind_router) continue;
             device->calls.push({own_->address, Bytes(datagram.begin(), datagram.end()), 0,
                                 async::MonoClock::now() + network_->line.delay});
         }
@@ -190,9 +202,14 @@ void MemoryNetwork::plug_in(int device) {
     state_->devices.at(address(device))->is_there = true;
 }
 
+void MemoryNetwork::put_behind_router(int device) {
+    state_->devices.at(address(device))->behind_router = true;
+}
+
 void MemoryNetwork::move(int device, int to) {
     auto entry = state_->devices.extract(address(device));
     entry.key() = entry.mapped()->address = address(to);
+    entry.mapped()->spoken_to.clear();
     entry.mapped()->moved.notify();
     state_->devices.insert(std::move(entry));
 }

@@ -39,6 +39,10 @@ public:
     void unplug(int device);
     void plug_in(int device);
 
+    // From now on it hears, as behind most routers, nobody on its own network and only those elsewhere whom
+    // it has spoken to within 30 seconds.
+    void put_behind_router(int device);
+
     // Goes on with the address of another number.
     void move(int device, int to);
 

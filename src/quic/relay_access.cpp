@@ -1,0 +1,114 @@
+#include "quic/relay_access.h"
+
+#include "base/log.h"
+#include "quic/endpoint.h"
+
+#include <algorithm>
+
+namespace pelisto::quic {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* kTarget = "pelisto::quic";
+
+constexpr Duration kHeadStart = 300ms;   // of addresses that are near
+constexpr Duration kAnswerLimit = 5s;    // of the relay
+constexpr Duration kBetweenSigns = 25s;  // routers forget the way back after 30 s
+constexpr Duration kAskAgain = 1s;       // for a device that isn't there yet
+constexpr Duration kFirstPause = 250ms;
+constexpr Duration kLongestPause = 2min;
+
+// Ends a question that nobody waits for any more: the relay takes one at a time.
+class Question {
+public:
+    explicit Question(Stream stream) : stream_(std::move(stream)) {}
+    Question(const Question&) = delete;
+    Question& operator=(const Question&) = delete;
+    ~Question() {
+        stream_.reset(0);
+        stream_.stop(0);
+    }
+
+    async::Task<std::optional<RelayName>> ask(Key device) {
+        const auto sent = co_await write_all(stream_, Bytes(device.begin(), device.end()));
+        if (!sent || !stream_.finish()) co_return std::nullopt;
+        RelayName name{};
+        const auto size = co_await read_all(stream_, name);
+        if (!size || *size != name.size()) co_return std::nullopt;
+        co_return name;
+    }
+
+private:
+    Stream stream_;
+};
+
+async::Task<std::optional<RelayName>> ask(std::shared_ptr<Connection> relay, Key device) {
+    auto stream = co_await relay->open(Direction::Both);
+    if (!stream) co_return std::nullopt;
+    Question question(*std::move(stream));
+    co_return co_await question.ask(device);
+}
+
+// A relay that doesn't answer is given up.
+async::Task<std::optional<RelayName>> ask_in_time(std::shared_ptr<Connection> relay, Key device) {
+    const auto answer = co_await async::with_timeout(kAnswerLimit, ask(relay, device));
+    if (answer) co_return *answer;
+    relay->close(0, "");
+    co_return std::nullopt;
+}
+
+}  // namespace
+
+RelayAccess::RelayAccess(Endpoint& endpoint, RelayedPort& port, RelayPlace relay)
+    : endpoint_(endpoint),
+      port_(port),
+      place_(std::move(relay)),
+      staying_(async::start(run())) {}
+
+async::Task<Address> RelayAccess::find(Key device) {
+    co_await async::sleep(kHeadStart);
+    for (;;) {
+        const auto relay = co_await async::Until(
+            changed_, [this] { return connection_ && connection_->is_open(); },
+            [this] { return connection_; });
+        const auto name = co_await ask_in_time(relay, device);
+        if (name) co_return relayed_address(*name);
+        co_await async::sleep(kAskAgain);
+    }
+}
+
+// Devices that lose their relay at the same moment don't come back at the same moment.
+async::Task<> RelayAccess::run() {
+    const int own_part = endpoint_.key()[0];
+    Duration pause = kFirstPause;
+    for (;;) {
+        const async::Instant start = async::MonoClock::now();
+        co_await stay();
+        if (async::MonoClock::now() - start > kLongestPause) pause = kFirstPause;
+        const auto event =
+            co_await async::select(hurry_.notified(), async::sleep(pause + pause * own_part / 256));
+        pause = event.index() == 0 ? kFirstPause : std::min(2 * pause, kLongestPause);
+    }
+}
+
+// For as long as the relay knows us.
+async::Task<> RelayAccess::stay() {
+    const std::vector<Address> addresses = co_await place_.addresses();
+    if (addresses.empty()) co_return log::debug(kTarget, "Nobody knows the relay's name");
+    const auto relay = co_await endpoint_.dial(place_.key, addresses);
+    if (!relay) co_return log::debug(kTarget, "No way to the relay", {{"error", relay.error().text()}});
+    for (;;) {
+        const auto own_name = co_await ask_in_time(*relay, endpoint_.key());
+        if (!own_name) break;
+        port_.use_relay((*relay)->address(), *own_name);
+        connection_ = *relay;
+        changed_.wake_all();
+        co_await async::select((*relay)->ended(), async::sleep(kBetweenSigns));
+    }
+    connection_.reset();
+    (*relay)->close(0, "");
+    log::debug(kTarget, "The relay is gone", {{"reason", (*relay)->end()->text()}});
+}
+
+}  // namespace pelisto::quic
