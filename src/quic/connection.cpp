@@ -174,9 +174,12 @@ void Connection::receive(const Burst& datagram) {
         return;
     }
     mark();
+    const async::Instant time = async::MonoClock::now();
     const ngtcp2_pkt_info info{datagram.congestion};
     const int error = ngtcp2_conn_read_pkt(connection_, PathTo(datagram.peer).get(), &info,
-                                           datagram.bytes.data(), datagram.bytes.size(), now());
+                                           datagram.bytes.data(), datagram.bytes.size(),
+                                           static_cast<ngtcp2_tstamp>(time.time_since_epoch().count()));
+    if (std::exchange(was_heard_, false)) last_heard_ = time;
     if (error != 0) fail(error);
 }
 

@@ -155,7 +155,8 @@ private:
     async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
     bool peer_restarted_ = false;
     std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
-    async::Instant last_heard_;
+    async::Instant last_heard_;   // something that only the peer can have sent
+    bool was_heard_ = false;      // in the datagram at hand
     async::WaitList changed_;
 
     std::optional<End> end_;

@@ -104,7 +104,7 @@ const ngtcp2_callbacks& Connection::callbacks() {
 }
 
 void Connection::received(ByteView data, bool is_last, StreamState* stream) {
-    last_heard_ = async::MonoClock::now();
+    was_heard_ = true;
     // The window of the connection opens at once, whoever reads or not: else a few streams that nobody reads
     // would block all others. Each stream has its own window, which waits for its reader.
     if (admitted_) {
@@ -121,7 +121,7 @@ void Connection::received(ByteView data, bool is_last, StreamState* stream) {
 }
 
 void Connection::acknowledged(std::uint64_t offset, std::uint64_t size, StreamState* stream) {
-    last_heard_ = async::MonoClock::now();
+    was_heard_ = true;
     if (!stream) return;
     stream->acknowledged = offset + size;
     stream->written.drop_until(stream->acknowledged);
