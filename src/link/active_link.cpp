@@ -4,6 +4,8 @@
 #include "link/link_policy.h"
 #include "quic/relayed_port.h"
 
+#include <algorithm>
+
 #include <pelisto/v1/session.pb.h>
 
 namespace pelisto::link {
@@ -87,9 +89,15 @@ std::optional<model::LinkPath> ActiveLink::path() const {
     return quic::is_relayed(connection_->address()) ? model::LinkPath::Relay : model::LinkPath::Direct;
 }
 
-void ActiveLink::record(bool is_activity) {
+void ActiveLink::record_traffic(bool is_activity) {
     activity_.last_traffic = async::MonoClock::now();
     if (is_activity) activity_.last_activity = activity_.last_traffic;
+}
+
+// What passes on streams counts too: whoever sends or takes data is there, however late a full line lets an
+// answer through.
+async::Instant ActiveLink::last_traffic() const {
+    return std::max(activity_.last_traffic, connection_->last_heard());
 }
 
 async::Task<LinkResult<void>> ActiveLink::send(proto::Body message) {
@@ -109,7 +117,7 @@ async::Task<LinkResult<void>> ActiveLink::write(std::shared_ptr<ActiveLink> self
     if (!self->is_open()) co_return closed_error();
     const auto written = co_await async::with_timeout(kWriteLimit, self->writer_.write(std::move(body)));
     if (!written) co_return std::unexpected(LinkError(LinkError::TimedOut));
-    if (*written) self->record(is_activity);
+    if (*written) self->record_traffic(is_activity);
     co_return *written;
 }
 
@@ -180,7 +188,7 @@ async::Task<LinkError> ActiveLink::read_messages(ControlReader& reader) {
     for (;;) {
         auto envelope = co_await reader.next();
         if (!envelope) co_return std::move(envelope.error());
-        record(envelope->body.number() >= kFirstFeatureMessage);
+        record_traffic(envelope->body.number() >= kFirstFeatureMessage);
         auto taken = co_await take(*std::move(envelope));
         if (!taken) co_return std::move(taken.error());
     }
@@ -209,8 +217,8 @@ async::Task<LinkError> ActiveLink::keep_alive() {
     for (;;) {
         co_await ticks.tick();
         const std::optional<async::Instant> asked = probe_ ? std::optional(probe_->sent) : std::nullopt;
-        switch (LinkPolicy::timer(async::MonoClock::now(), activity_.last_traffic, activity_.last_activity,
-                                  asked, activity_.leases > 0)) {
+        switch (LinkPolicy::timer(async::MonoClock::now(), last_traffic(), activity_.last_activity, asked,
+                                  activity_.leases > 0)) {
             case TimerAction::Wait: break;
             case TimerAction::Idle: co_return LinkError(LinkError::Closed);
             case TimerAction::ProbeTimeout: co_return LinkError(LinkError::TimedOut);

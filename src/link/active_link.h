@@ -14,7 +14,7 @@ namespace pelisto::link {
 // When a link was last used.
 struct Activity {
     std::uint64_t leases = 0;
-    async::Instant last_traffic = async::MonoClock::now();   // anything at all
+    async::Instant last_traffic = async::MonoClock::now();   // any message
     async::Instant last_activity = async::MonoClock::now();  // what somebody wanted to send
 };
 
@@ -30,7 +30,6 @@ public:
     std::optional<model::LinkPath> path() const override;
     async::Task<LinkResult<void>> send(proto::Body message) override;
     async::Task<LinkResult<DataStream>> open_stream(std::string name) override;
-    void record_traffic() override { record(true); }
     LinkResult<LinkRoute> claim(LinkFeature feature, bool streams) override;
     async::Task<LinkError> closed() override;
     void close() override { request_close(GoodbyeReason::Shutdown); }
@@ -58,7 +57,8 @@ private:
                                                bool is_activity);
     static async::Task<LinkResult<DataStream>> open(std::shared_ptr<ActiveLink> self, std::string name);
     static async::Task<LinkError> wait_for_end(std::shared_ptr<ActiveLink> self);
-    void record(bool is_activity);
+    void record_traffic(bool is_activity);
+    async::Instant last_traffic() const;
 
     async::Task<LinkError> read_messages(ControlReader& reader);
     async::Task<LinkResult<void>> take(proto::Envelope envelope);

@@ -40,9 +40,6 @@ public:
     // The first word of the name tells the feature, such as "term_7". The stream holds a lease.
     virtual async::Task<LinkResult<DataStream>> open_stream(std::string name) = 0;
 
-    // For whoever passes data by itself: the link is in use.
-    virtual void record_traffic() = 0;
-
     // What comes in for one feature, from now on and on this link alone.
     virtual LinkResult<LinkRoute> claim(LinkFeature feature, bool streams) = 0;
 

@@ -279,6 +279,43 @@ TEST(QuicLinkSession, EndsLinksThatBreakTheProtocol) {
     }
 }
 
+// A peer that answers no question, but passes data.
+Task<> pass_data() {
+    LinkedDevices devices(2);
+    const Session session = co_await devices.join(2, kTerminals);
+    auto terminals = session->claim_feature(LinkFeature::Terminal, true);
+    quic::Endpoint busy(quic::testing::seed(1), devices.network.join(1), "pelisto/1");
+    const auto connection = co_await busy.dial(ed25519_public_key(quic::testing::seed(2)),
+                                               {quic::testing::MemoryNetwork::address(2)});
+    const auto control = co_await (*connection)->open(quic::Direction::Both);
+    co_await quic::write_all(*control, frame(1, hello(1)));
+    auto there = co_await terminals->next();
+    auto stream = co_await DataStream::open(*connection, "term_1");
+    auto event = co_await (*there)->route.next();  // the greeting
+    event = co_await (*there)->route.next();
+    auto& arrived = std::get<DataStream>(**event);
+
+    // In either direction.
+    Bytes byte(1);
+    for (quic::Stream* from : {&stream->bytes(), &arrived.bytes()}) {
+        quic::Stream* to = from == &arrived.bytes() ? &stream->bytes() : &arrived.bytes();
+        for (int i = 0; i < 10; ++i) {
+            co_await quic::write_all(*from, Bytes(1));
+            co_await quic::read_all(*to, byte);
+            co_await async::sleep(20s);
+        }
+    }
+    EXPECT_TRUE((*there)->link->is_open());
+    const async::Instant last = async::MonoClock::now();
+    const LinkError end = co_await (*there)->link->closed();
+    EXPECT_EQ(end.kind, LinkError::TimedOut);
+    EXPECT_NEAR(seconds_since(last), 25, 1.1);
+}
+
+TEST(QuicLinkSession, AsksNobodyWhoPassesData) {
+    run(pass_data());
+}
+
 // Connects, proves some key and says nothing.
 Task<> fall_silent(LinkedDevices::Network& network, int device) {
     quic::Endpoint stranger(quic::testing::seed(device), network.join(device), "pelisto/1");

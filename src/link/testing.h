@@ -30,7 +30,6 @@ struct PlayedLink final : PeerLink {
     async::Task<LinkResult<DataStream>> open_stream(std::string) override {
         co_return std::unexpected(LinkError(LinkError::Closed));
     }
-    void record_traffic() override {}
     LinkResult<LinkRoute> claim(LinkFeature feature, bool streams) override {
         return router.claim(feature, streams);
     }

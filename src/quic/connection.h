@@ -47,6 +47,10 @@ public:
     Address address() const;  // where the peer is now: it may move
 
     bool is_open() const { return established_ && !end_; }
+
+    // When bytes of a stream last came, or word that ours have arrived.
+    async::Instant last_heard() const { return last_heard_; }
+
     const std::optional<End>& end() const { return end_; }
     auto ended() {
         return async::Until(
