@@ -6,7 +6,9 @@
 #include <cstring>
 #include <tuple>
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <unistd.h>
 
 namespace pelisto::link::testing {
@@ -43,6 +45,15 @@ Bytes block(std::size_t number) {
 
 bool run(const std::string& command) {
     return std::system((command + " 2>/dev/null").c_str()) == 0;
+}
+
+OwnNetwork::Visit::Visit(const OwnNetwork& network)
+    : home_(::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC)) {
+    EXPECT_EQ(::setns(network.network_.number(), CLONE_NEWNET), 0);
+}
+
+OwnNetwork::Visit::~Visit() {
+    EXPECT_EQ(::setns(home_.number(), CLONE_NEWNET), 0);
 }
 
 bool OwnNetwork::enter_new() {

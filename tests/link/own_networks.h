@@ -8,9 +8,6 @@
 #include <optional>
 #include <string>
 
-#include <fcntl.h>
-#include <sched.h>
-
 // Real links over networks of their own on this machine: what the system itself does to them.
 namespace pelisto::link::testing {
 
@@ -20,14 +17,22 @@ public:
     // Puts this thread in it, for good. False where the system lets nobody make one.
     bool enter_new();
 
-    // As if this thread were there.
+    // This thread is there as long as it lives, and so are the sockets and programs that begin then.
+    class Visit {
+    public:
+        explicit Visit(const OwnNetwork& network);
+        Visit(const Visit&) = delete;
+        Visit& operator=(const Visit&) = delete;
+        ~Visit();
+
+    private:
+        platform::Descriptor home_;
+    };
+
     template <class F>
     auto in(F function) const {
-        const platform::Descriptor home(::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
-        ::setns(network_.number(), CLONE_NEWNET);
-        auto result = function();
-        ::setns(home.number(), CLONE_NEWNET);
-        return result;
+        const Visit visit(*this);
+        return function();
     }
 
     // A cable to it from the network that this thread is in, with an address, such as "10.77.0.1/24", for

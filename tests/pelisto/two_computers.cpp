@@ -88,15 +88,15 @@ Task<> TwoComputers::begin() {
     host = shown.local_device.text();
 }
 
-Task<std::string> TwoComputers::reach(std::string command, bool allow) {
-    auto printed = async::start(laptop.desk.shell(std::move(command)));
+Task<std::string> reach(Computer& from, Computer& to, std::string command, bool allow) {
+    auto printed = async::start(from.desk.shell(std::move(command)));
     const auto shown =
-        co_await desk.see([](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); });
+        co_await to.see([](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); });
     const ui_core::PendingConsent& question = shown.host.pending_consents.at(0);
-    EXPECT_EQ(question.peer_name, laptop.name);
+    EXPECT_EQ(question.peer_name, from.name);
     EXPECT_EQ(question.subject, "Bu bilgisayarda terminal açmak istiyor.");
     const auto answered = co_await ipc::request_action(
-        desk.desk.socket, ipc::request::AnswerConsent{.id = std::stoull(question.id), .allow = allow});
+        to.desk.socket, ipc::request::AnswerConsent{.id = std::stoull(question.id), .allow = allow});
     EXPECT_TRUE(answered) << answered.error();
     co_return co_await printed;
 }

@@ -32,6 +32,9 @@ struct Computer {
     std::optional<Program> daemon;
 };
 
+// What a command on one computer prints that reaches for the other one, when the person there says this.
+async::Task<std::string> reach(Computer& from, Computer& to, std::string command, bool allow);
+
 // A real server for one key, on this machine alone. At its own address the port is free.
 class ShellServer {
 public:
@@ -55,8 +58,10 @@ struct TwoComputers {
     explicit TwoComputers(const std::filesystem::path& program);
     async::Task<> begin();
 
-    // What a command on the laptop prints that reaches for the desk, when the person there says this.
-    async::Task<std::string> reach(std::string command, bool allow);
+    // From the laptop to the desk.
+    async::Task<std::string> reach(std::string command, bool allow) {
+        return testing::reach(laptop, desk, std::move(command), allow);
+    }
 
     platform::testing::TestKeyring keyring;
     small_cloud::SmallCloud cloud;
