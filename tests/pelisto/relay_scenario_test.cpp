@@ -52,7 +52,7 @@ Task<> work_from_elsewhere(const RelayedNetworks& networks) {
         "ssh" + desk->shells.options_through_pelisto() + std::string(shown.local_device.text());
     const std::string sent = laptop->computer.desk.folder() / "sent";
     const std::string there_and_back =
-        "head -c 20000000 /dev/urandom | tee " + sent + " | " + ssh + " cat | cmp - " + sent;
+        "head -c 20000000 /dev/urandom >" + sent + "; " + ssh + " cat <" + sent + " | cmp - " + sent;
     EXPECT_EQ(co_await testing::reach(laptop->computer, desk->computer, there_and_back, true), "= 0");
 
     for (Computer* computer : {&desk->computer, &laptop->computer}) {

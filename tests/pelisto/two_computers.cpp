@@ -90,9 +90,10 @@ Task<> TwoComputers::begin() {
 
 Task<std::string> reach(Computer& from, Computer& to, std::string command, bool allow) {
     auto printed = async::start(from.desk.shell(std::move(command)));
-    const auto shown =
-        co_await to.see([](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); });
-    const ui_core::PendingConsent& question = shown.host.pending_consents.at(0);
+    auto event = co_await async::select(
+        printed, to.see([](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); }));
+    if (event.index() == 0) co_return "Nobody was asked. " + std::get<0>(event);
+    const ui_core::PendingConsent question = std::get<1>(event).host.pending_consents.at(0);
     EXPECT_EQ(question.peer_name, from.name);
     EXPECT_EQ(question.subject, "Bu bilgisayarda terminal açmak istiyor.");
     const auto answered = co_await ipc::request_action(
