@@ -36,8 +36,9 @@ public:
     // ...or everything, until the other end has nothing more to say.
     Task<> ended();
 
-    // As Stream has it: for bytes between lines.
+    // As Stream has them: for bytes between lines, and for whoever works for the other end.
     Task<std::ptrdiff_t> read_some(std::span<std::uint8_t> to);
+    Stream::Ready left() { return stream_.left(); }
 
     // For those who go on with bytes: those that came after the last line, and the connection itself.
     std::string take_received() { return std::move(received_); }

@@ -2,6 +2,7 @@
 
 #include "async/loop_state.h"
 
+#include <array>
 #include <cerrno>
 
 #include <fcntl.h>
@@ -41,6 +42,7 @@ struct Stream::State : std::enable_shared_from_this<State> {
     bool is_socket = false;
     Direction reading{Descriptor::wait_read, {}};
     Direction writing{Descriptor::wait_write, {}};
+    Direction ending{Descriptor::wait_error, {}};
 };
 
 namespace {
@@ -92,10 +94,12 @@ bool Stream::Write::poll(Node& node) {
 }
 
 bool Stream::Ready::poll(Node& node) {
-    const bool reads = what_ == To::Read;
-    pollfd question{state_->descriptor.native_handle(), static_cast<short>(reads ? POLLIN : POLLOUT), 0};
+    static constexpr std::array<short, 3> kEvents{POLLIN, POLLOUT, 0};  // of an end one is always told
+    pollfd question{state_->descriptor.native_handle(), kEvents[static_cast<std::size_t>(what_)], 0};
     if (::poll(&question, 1, 0) > 0) return true;
-    State::Direction& direction = reads ? state_->reading : state_->writing;
+    State::Direction& direction = what_ == To::Read    ? state_->reading
+                                  : what_ == To::Write ? state_->writing
+                                                       : state_->ending;
     waiter_.wait(direction.waiting, node);
     state_->wait(direction);
     return false;

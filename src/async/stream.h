@@ -61,7 +61,7 @@ public:
     // calls of the system that are not here.
     class [[nodiscard]] Ready {
     public:
-        enum class To : std::uint8_t { Read, Write };
+        enum class To : std::uint8_t { Read, Write, End };
         Ready(std::shared_ptr<State> state, To what) : state_(std::move(state)), what_(what) {}
         bool poll(Node& node);
         void take() noexcept {}
@@ -74,6 +74,9 @@ public:
     };
     Ready readable() { return Ready(state_, Ready::To::Read); }
     Ready writable() { return Ready(state_, Ready::To::Write); }
+
+    // Ready once the other end of a socket is closed both ways. What it wrote before can still be read.
+    Ready left() { return Ready(state_, Ready::To::End); }
 
 private:
     std::shared_ptr<State> state_;

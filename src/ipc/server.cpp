@@ -148,7 +148,11 @@ Task<std::string> execute(Commands& commands, Request request) {
 }
 
 Task<> relay_ssh(LineStream& client, Commands& commands, model::DeviceId peer) {
-    auto answer = co_await async::with_timeout(kSshTimeLimit, commands.open_ssh(peer));
+    // Somebody may have to be asked. Who gives up before that is over can try again at once.
+    auto event =
+        co_await async::select(client.left(), async::with_timeout(kSshTimeLimit, commands.open_ssh(peer)));
+    if (event.index() == 0) co_return;
+    auto& answer = std::get<1>(event);
     if (!answer || !*answer) {
         co_await send(client, refusal(answer ? std::string_view(answer->error()) : kTimedOut));
         co_return;

@@ -3,6 +3,7 @@
 #include "async/async.h"
 #include "async/line_stream.h"
 #include "base/testing.h"
+#include "model/ids_testing.h"
 #include "platform/local_socket.h"
 
 #include <chrono>
@@ -51,10 +52,15 @@ struct Answers final : Commands {
     }
     Task<CommandResult<std::unique_ptr<SshStream>>> open_ssh(model::DeviceId peer) override {
         if (peer == model::DeviceId()) co_return std::make_unique<Echo>();
+        if (peer == model::device_id(2)) {  // where somebody thinks about it
+            const auto asking = waiting;
+            co_await async::sleep(1h);
+        }
         co_return std::unexpected("No active account");
     }
 
     int shown = 0;
+    std::shared_ptr<int> waiting = std::make_shared<int>();
 };
 
 StateDocument saying(std::string message) {
@@ -210,6 +216,16 @@ Task<> come_too_late() {
     EXPECT_EQ(co_await channel.ask("{\"op\":\"show\"}\n", true), "{\"ok\":true}\n");
     EXPECT_EQ(MonoClock::now() - start, 14s);
     EXPECT_EQ(channel.commands->shown, 1) << "nothing happens for a client that was told it failed";
+
+    const std::shared_ptr<int>& waiting = channel.commands->waiting;
+    {
+        LineStream leaves = channel.connect();
+        co_await leaves.write("{\"op\":\"ssh_proxy\",\"peer\":\"" + std::string(31, '0') + "2\"}\n");
+        co_await async::sleep(1s);
+        EXPECT_EQ(waiting.use_count(), 2);
+    }
+    co_await async::sleep(1s);
+    EXPECT_EQ(waiting.use_count(), 1);
 }
 TEST(Server, DoesNothingForThoseWhoHaveLeft) {
     play(come_too_late());

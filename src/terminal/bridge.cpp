@@ -35,7 +35,9 @@ async::Task<EngineResult<void>> bridge(std::string received, async::Stream& loca
     const bool sent = first.index() == 0;
     const EngineResult<void>& one_way = sent ? std::get<0>(first) : std::get<1>(first);
     if (!one_way) co_return one_way;
-    co_return co_await (sent ? receiving : sending);
+    if (!sent) co_return co_await sending;
+    const auto second = co_await async::select(receiving, local.left());
+    co_return second.index() == 0 ? std::get<0>(second) : EngineResult<void>();
 }
 
 }  // namespace pelisto::terminal

@@ -5,10 +5,12 @@
 #include "base/testing.h"
 #include "link/devices_testing.h"
 #include "model/ids_testing.h"
+#include "terminal/bridge.h"
 #include "terminal/copy_bytes.h"
 #include "terminal/terminal_client.h"
 #include "terminal/terminal_state.h"
 
+#include <array>
 #include <chrono>
 #include <deque>
 #include <stdexcept>
@@ -323,9 +325,35 @@ Task<> lose_the_peer() {
     EXPECT_EQ(co_await read(server), "");
     co_await see(shown, [](const auto& all) { return all.empty(); });
 }
+
+// The server never learns that it should end, as when the network is down.
+Task<> lose_the_client() {
+    Desk desk;
+    co_await desk.begin();
+    co_await desk.request(1);
+    EXPECT_EQ(co_await desk.answer(), "1 1 Pending None");
+    EXPECT_EQ(co_await desk.answer(), "1 2 Running None");
+    auto stream = co_await desk.link->open_stream("term_" + Desk::name(1));
+    auto server = co_await desk.server.accept();
+    std::array<int, 2> ends{};
+    EXPECT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.data()), 0);
+    std::optional<async::Stream> client(std::in_place, ends[0]);
+    async::Stream local(ends[1]);
+    auto carried = async::start(bridge("first ", local, *stream));
+    co_await client->write_some(bytes_of("last"));
+    EXPECT_EQ(co_await read(server), "first last");
+    ::shutdown(client->descriptor(), SHUT_WR);
+    EXPECT_EQ(co_await read(server), "");
+    const auto early = co_await async::with_timeout(1min, carried);
+    EXPECT_FALSE(early) << "the server may have more to say";
+    client.reset();
+    const auto ended = co_await carried;
+    EXPECT_TRUE(ended);
+}
 TEST(TerminalEngine, LeavesNothingOpenWhenOneSideIsGone) {
     play(lose_the_server());
     play(lose_the_peer());
+    play(lose_the_client());
 }
 
 Task<> keep_to_this_machine() {
