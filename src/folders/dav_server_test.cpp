@@ -200,6 +200,9 @@ TEST_F(DavServerTest, OutlivesItsClients) {
         EXPECT_EQ(folder_.open_files.size(), 1);
         loop_.run(wait(120s));
         EXPECT_TRUE(folder_.open_files.empty());
+        // An end alone would pass for that of the file.
+        const std::string answer = loop_.run(testing::ask(std::move(stuck), ""));
+        EXPECT_EQ(answer.substr(0, 15), method == "GET" ? "broken HTTP/1.1" : "");
     }
     {
         async::LineStream vanished = connect();
