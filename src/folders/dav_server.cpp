@@ -96,14 +96,14 @@ platform::SystemResult<DavServer> DavServer::bind(std::string token, bool read_o
         {.host = "127.0.0.1:" + std::to_string(port), .token = std::move(token), .read_only = read_only});
 }
 
-Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::LineStream& client) const {
+Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::LineStream& client) {
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
-    co_return co_await operate(folder, site_, **request, client);
+    co_return co_await operate(folder, site_, turns_, **request, client);
 }
 
-Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) const {
+Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
     const int descriptor = connection.descriptor();
     async::LineStream client(std::move(connection));
     auto reply = co_await answer(folder, client);
@@ -123,7 +123,7 @@ Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) const {
     co_await async::with_timeout(kFarewell, client.ended());
 }
 
-Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) const {
+Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) {
     co_await async::with_timeout(kConnectionLimit, serve(folder, std::move(connection)));
 }
 

@@ -216,6 +216,20 @@ TEST_F(DavServerTest, OutlivesItsClients) {
               "remote folder connection closed");
 }
 
+TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
+    serve();
+    const std::string head = "PUT /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n";
+    async::LineStream slow = connect();
+    loop_.run(slow.write(head + "Content-Length: 10\r\n\r\n12345"));
+    loop_.run(wait(1s));
+    auto next = async::start(testing::ask(connect(), head + "Content-Length: 3\r\n\r\nnew"));
+    loop_.run(wait(1s));
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), "67890"))), "201 Created");
+    EXPECT_EQ(status_of(loop_.run([](auto& last) -> Task<std::string> { co_return co_await last; }(next))),
+              "204 No Content");
+    EXPECT_EQ(folder_.text("a"), "new");
+}
+
 TEST_F(DavServerTest, BelievesNoLies) {
     serve();
     for (int i = 0; i < 300; ++i) folder_.add("Yaz", "file " + std::to_string(i), "");
