@@ -125,6 +125,7 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
              {"GET /b", "404 Not Found"},
              {"GET /Yaz", "409 Conflict"},
              {"PUT /Yaz|Expect: 100-continue", "409 Conflict"},
+             {"PUT /Yaz/a|Content-Range: bytes 2-3/4", "400 Bad Request"},
              {"PUT /", "403 Forbidden"},
              {"DELETE /", "403 Forbidden"},
              {"DELETE /b", "404 Not Found"},
