@@ -19,7 +19,8 @@ using async::Task;
 
 constexpr Duration kHeadLimit = 5s;
 constexpr Duration kConnectionLimit = 120s;
-constexpr Duration kFarewell = 1s;
+constexpr Duration kFarewell = 10s;
+constexpr Duration kSilence = 1s;  // after which nothing more is expected
 constexpr std::size_t kMostClients = 16;
 
 DavStatus status_of(v1::FolderError error) {
@@ -73,6 +74,14 @@ Task<bool> send_reply(async::LineStream& client, DavReply reply) {
     co_return co_await send_file(client, *reply.file, reply.file_start, reply.file_size);
 }
 
+// For file managers, which read no answer before all is sent: not even that a film is too large to be stored.
+Task<> take_rest(async::LineStream& client) {
+    Bytes piece(65'536);
+    for (std::optional<std::ptrdiff_t> size = 1; size && *size > 0;) {
+        size = co_await async::with_timeout(kSilence, client.read_some(piece));
+    }
+}
+
 // Whether the client sees a broken connection when this end is closed, and not just the end of it.
 void break_on_closing(int connection, bool breaks) {
     const linger how{.l_onoff = breaks, .l_linger = 0};
@@ -120,7 +129,7 @@ Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
     // To close a connection that still brings something would take the answer from a client that hasn't read
     // it yet.
     ::shutdown(descriptor, SHUT_WR);
-    co_await async::with_timeout(kFarewell, client.ended());
+    co_await async::with_timeout(kFarewell, take_rest(client));
 }
 
 Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) {

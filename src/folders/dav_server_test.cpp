@@ -183,7 +183,15 @@ TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
         EXPECT_EQ(status_of(send_raw(request)), expected) << request.substr(0, 200);
     }
     // Whoever sends everything first still reads why it was refused.
-    EXPECT_EQ(status("PUT /a", std::string(8 << 20, 'x')), "403 Forbidden");
+    const std::string piece(8 << 20, 'x');
+    EXPECT_EQ(status("PUT /a", piece), "403 Forbidden");
+    async::LineStream slow = connect();
+    loop_.run(slow.write("PUT " + address + here + "Content-Length: 33554432\r\n\r\n"));
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(loop_.run(slow.write(piece)));
+        loop_.run(wait(900ms));
+    }
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), piece))), "403 Forbidden");
     EXPECT_EQ(folder_.text("a"), "text");
 }
 
