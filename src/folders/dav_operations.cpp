@@ -165,20 +165,22 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
 
 // ---- Changing ----
 
-// Where a file is to be stored, and what is there now.
+// Where a file is to be stored, and what is there now. Nobody else stores one there meanwhile.
 struct Target {
+    DavTurns::Turn turn;
     Place place;
     std::optional<v1::FolderAttrs> old{};
 
     DavStatus success() const { return old ? "204 No Content" : "201 Created"; }
 };
 
-Task<FolderResult<Target>> find_target(RemoteFolder& folder, const DavPath& path) {
+Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, const DavPath& path) {
+    auto turn = co_await turns.wait_for(path);
     auto place = co_await find_place(folder, path);
     if (!place) co_return failure(place);
     auto old = co_await look_up(folder, place->parent, place->name);
     if (!old && old.error() != v1::NotFound) co_return failure(old);
-    Target target{*std::move(place)};
+    Target target{std::move(turn), *std::move(place)};
     if (old) target.old = *std::move(old);
     co_return target;
 }
@@ -227,8 +229,9 @@ Task<FolderResult<DavReply>> store(RemoteFolder& folder, const Target& target, s
     co_return DavReply{.status = target.success()};
 }
 
-Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavRequest& request, async::LineStream& client) {
-    const auto target = co_await find_target(folder, request.path);
+Task<FolderResult<DavReply>> put(RemoteFolder& folder, DavTurns& turns, const DavRequest& request,
+                                 async::LineStream& client) {
+    const auto target = co_await find_target(folder, turns, request.path);
     if (!target) co_return std::unexpected(target.error());
     const bool asks_first = request.header("expect") != nullptr;
     co_return co_await store(folder, *target, request.content_length,
@@ -269,7 +272,7 @@ Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavRequest& requ
 }
 
 // Fails where it lies in another folder than the one served here.
-Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site,
+Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                             const DavRequest& request) {
     const std::string* address = request.header("destination");
     if (!address) co_return std::unexpected(v1::InvalidName);
@@ -277,7 +280,7 @@ Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite&
     const std::size_t start = address->starts_with(here) ? here.size() : 0;
     const auto path = parse_dav_path(std::string_view(*address).substr(start), site.token);
     if (!path) co_return std::unexpected(v1::AccessDenied);
-    co_return co_await find_target(folder, *path);
+    co_return co_await find_target(folder, turns, *path);
 }
 
 bool may_replace(const DavRequest& request) {
@@ -285,10 +288,11 @@ bool may_replace(const DavRequest& request) {
     return !overwrite || *overwrite == "T";
 }
 
-Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+                                  const DavRequest& request) {
     const auto from = co_await find_place(folder, request.path);
     if (!from) co_return std::unexpected(from.error());
-    const auto to = co_await find_destination(folder, site, request);
+    const auto to = co_await find_destination(folder, site, turns, request);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
 
@@ -306,11 +310,12 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, con
 
 // One file. Most clients copy by reading and writing, but file managers of GNOME know no other way than this
 // within one server. They go through folders by themselves.
-Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+                                  const DavRequest& request) {
     const auto from = co_await find(folder, request.path);
     if (!from) co_return std::unexpected(from.error());
     if (from->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::UnsupportedOp);
-    const auto to = co_await find_destination(folder, site, request);
+    const auto to = co_await find_destination(folder, site, turns, request);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
     if (to->old && to->old->node_id() == from->node_id()) co_return std::unexpected(v1::AccessDenied);
@@ -328,17 +333,26 @@ Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
 
 }  // namespace
 
-Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
-                                     async::LineStream& client) {
+Task<DavTurns::Turn> DavTurns::wait_for(DavPath path) {
+    std::erase_if(orders_, [](const auto& each) { return each.second.expired(); });
+    std::weak_ptr<async::Mutex>& known = orders_[std::move(path)];
+    auto order = known.lock();
+    if (!order) known = order = std::make_shared<async::Mutex>();
+    auto guard = co_await order->lock();
+    co_return Turn{std::move(order), std::move(guard)};
+}
+
+Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+                                     const DavRequest& request, async::LineStream& client) {
     const std::string_view method = request.method;
     if (method == "OPTIONS") return reply_with("200 OK", "DAV: 1\r\n" + std::string(kAllow));
     if (method == "PROPFIND") return list(folder, site, request);
     if (method == "GET" || method == "HEAD") return get(folder, request);
-    if (method == "PUT") return put(folder, request, client);
+    if (method == "PUT") return put(folder, turns, request, client);
     if (method == "MKCOL") return make_folder(folder, request);
     if (method == "DELETE") return remove(folder, request);
-    if (method == "MOVE") return move(folder, site, request);
-    if (method == "COPY") return copy(folder, site, request);
+    if (method == "MOVE") return move(folder, site, turns, request);
+    if (method == "COPY") return copy(folder, site, turns, request);
     return reply_with("405 Method Not Allowed", std::string(kAllow));
 }
 

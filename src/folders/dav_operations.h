@@ -1,11 +1,13 @@
 #pragma once
 
 #include "async/line_stream.h"
+#include "async/sync.h"
 #include "async/task.h"
 #include "folders/dav_request.h"
 #include "folders/remote_folder.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -21,8 +23,22 @@ struct DavReply {
     std::uint64_t file_size = 0;  // of the piece; told also where the contents are not asked for
 };
 
+// Has those who store something under the same name do so one after the other: files written by two at once
+// would be a mixture. The earlier one may be a client that has gone, whose last bytes are still on their way.
+class DavTurns {
+public:
+    struct Turn {
+        std::shared_ptr<async::Mutex> order;
+        async::Mutex::Guard guard;
+    };
+    async::Task<Turn> wait_for(DavPath path);
+
+private:
+    std::map<DavPath, std::weak_ptr<async::Mutex>> orders_;
+};
+
 // Does in the folder what a request asks for. Reads the request's body where there is one to be stored.
-async::Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site,
+async::Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                             const DavRequest& request, async::LineStream& client);
 
 }  // namespace pelisto::folders

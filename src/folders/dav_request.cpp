@@ -63,6 +63,8 @@ Result<DavRequest, DavStatus> check(DavRequest request, const DavSite& site) {
     request.content_length = *length;
     const std::string* expected = request.header("expect");
     if (expected && to_ascii_lower(*expected) != "100-continue") return refused("417 Expectation Failed");
+    // Only whole files are stored: a piece of one, as for an upload that is resumed, would take its place.
+    if (request.header("content-range")) return refused("400 Bad Request");
     if (request.header("origin")) return refused("403 Forbidden");
     const bool changes = std::ranges::find(kChangingMethods, request.method) != kChangingMethods.end();
     if (site.read_only && changes) return refused("403 Forbidden");

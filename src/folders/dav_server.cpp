@@ -19,7 +19,8 @@ using async::Task;
 
 constexpr Duration kHeadLimit = 5s;
 constexpr Duration kConnectionLimit = 120s;
-constexpr Duration kFarewell = 1s;
+constexpr Duration kFarewell = 10s;
+constexpr Duration kSilence = 1s;  // after which nothing more is expected
 constexpr std::size_t kMostClients = 16;
 
 DavStatus status_of(v1::FolderError error) {
@@ -54,21 +55,37 @@ std::string head_of(const DavReply& reply) {
            "\r\nConnection: close\r\nCache-Control: no-store\r\n" + reply.headers + "\r\n";
 }
 
-// A client sees that it didn't get all when the connection ends before the length it was told.
-Task<> send_file(async::LineStream& client, RemoteFile& file, std::uint64_t offset, std::uint64_t size) {
+// This and send_reply() tell whether the client got all.
+Task<bool> send_file(async::LineStream& client, RemoteFile& file, std::uint64_t offset, std::uint64_t size) {
     for (const std::uint64_t end = offset + size; offset < end;) {
         const auto piece =
             co_await file.read(offset, std::min<std::uint64_t>(end - offset, proto::kLargestPayload));
-        if (!piece || piece->empty()) co_return;
+        if (!piece || piece->empty()) co_return false;
         const bool sent = co_await client.write(text_of(*piece));
-        if (!sent) co_return;
+        if (!sent) co_return false;
         offset += piece->size();
+    }
+    co_return true;
+}
+
+Task<bool> send_reply(async::LineStream& client, DavReply reply) {
+    const bool sent = co_await client.write(head_of(reply) + reply.body);
+    if (!sent || !reply.file) co_return sent;
+    co_return co_await send_file(client, *reply.file, reply.file_start, reply.file_size);
+}
+
+// For file managers, which read no answer before all is sent: not even that a film is too large to be stored.
+Task<> take_rest(async::LineStream& client) {
+    Bytes piece(65'536);
+    for (std::optional<std::ptrdiff_t> size = 1; size && *size > 0;) {
+        size = co_await async::with_timeout(kSilence, client.read_some(piece));
     }
 }
 
-Task<> send_reply(async::LineStream& client, DavReply reply) {
-    const bool sent = co_await client.write(head_of(reply) + reply.body);
-    if (sent && reply.file) co_await send_file(client, *reply.file, reply.file_start, reply.file_size);
+// Whether the client sees a broken connection when this end is closed, and not just the end of it.
+void break_on_closing(int connection, bool breaks) {
+    const linger how{.l_onoff = breaks, .l_linger = 0};
+    ::setsockopt(connection, SOL_SOCKET, SO_LINGER, &how, sizeof how);
 }
 
 }  // namespace
@@ -88,28 +105,34 @@ platform::SystemResult<DavServer> DavServer::bind(std::string token, bool read_o
         {.host = "127.0.0.1:" + std::to_string(port), .token = std::move(token), .read_only = read_only});
 }
 
-Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::LineStream& client) const {
+Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::LineStream& client) {
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
-    co_return co_await operate(folder, site_, **request, client);
+    co_return co_await operate(folder, site_, turns_, **request, client);
 }
 
-Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) const {
+Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
     const int descriptor = connection.descriptor();
     async::LineStream client(std::move(connection));
     auto reply = co_await answer(folder, client);
     if (!reply) reply = DavReply{.status = status_of(reply.error())};
     if (reply->status.empty()) co_return;
-    co_await send_reply(client, *std::move(reply));
+
+    // File managers take a file that ends too early for a whole one, whatever length they were told, and
+    // delete the original if it was to be moved. So it has to break, also when time or this process runs out.
+    break_on_closing(descriptor, true);
+    const bool is_complete = co_await send_reply(client, *std::move(reply));
+    if (!is_complete) co_return;
+    break_on_closing(descriptor, false);
 
     // To close a connection that still brings something would take the answer from a client that hasn't read
     // it yet.
     ::shutdown(descriptor, SHUT_WR);
-    co_await async::with_timeout(kFarewell, client.ended());
+    co_await async::with_timeout(kFarewell, take_rest(client));
 }
 
-Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) const {
+Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) {
     co_await async::with_timeout(kConnectionLimit, serve(folder, std::move(connection)));
 }
 

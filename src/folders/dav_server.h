@@ -29,13 +29,14 @@ private:
           port_(port),
           site_(std::move(site)) {}
 
-    async::Task<> attend(RemoteFolder& folder, async::Stream connection) const;
-    async::Task<> serve(RemoteFolder& folder, async::Stream connection) const;
-    async::Task<FolderResult<DavReply>> answer(RemoteFolder& folder, async::LineStream& client) const;
+    async::Task<> attend(RemoteFolder& folder, async::Stream connection);
+    async::Task<> serve(RemoteFolder& folder, async::Stream connection);
+    async::Task<FolderResult<DavReply>> answer(RemoteFolder& folder, async::LineStream& client);
 
     async::Stream listener_;
     std::uint16_t port_;
     DavSite site_;
+    DavTurns turns_;
 };
 
 }  // namespace pelisto::folders

@@ -125,6 +125,7 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
              {"GET /b", "404 Not Found"},
              {"GET /Yaz", "409 Conflict"},
              {"PUT /Yaz|Expect: 100-continue", "409 Conflict"},
+             {"PUT /Yaz/a|Content-Range: bytes 2-3/4", "400 Bad Request"},
              {"PUT /", "403 Forbidden"},
              {"DELETE /", "403 Forbidden"},
              {"DELETE /b", "404 Not Found"},
@@ -182,7 +183,15 @@ TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
         EXPECT_EQ(status_of(send_raw(request)), expected) << request.substr(0, 200);
     }
     // Whoever sends everything first still reads why it was refused.
-    EXPECT_EQ(status("PUT /a", std::string(8 << 20, 'x')), "403 Forbidden");
+    const std::string piece(8 << 20, 'x');
+    EXPECT_EQ(status("PUT /a", piece), "403 Forbidden");
+    async::LineStream slow = connect();
+    loop_.run(slow.write("PUT " + address + here + "Content-Length: 33554432\r\n\r\n"));
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(loop_.run(slow.write(piece)));
+        loop_.run(wait(900ms));
+    }
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), piece))), "403 Forbidden");
     EXPECT_EQ(folder_.text("a"), "text");
 }
 
@@ -200,6 +209,9 @@ TEST_F(DavServerTest, OutlivesItsClients) {
         EXPECT_EQ(folder_.open_files.size(), 1);
         loop_.run(wait(120s));
         EXPECT_TRUE(folder_.open_files.empty());
+        // An end alone would pass for that of the file.
+        const std::string answer = loop_.run(testing::ask(std::move(stuck), ""));
+        EXPECT_EQ(answer.substr(0, 15), method == "GET" ? "broken HTTP/1.1" : "");
     }
     {
         async::LineStream vanished = connect();
@@ -211,6 +223,20 @@ TEST_F(DavServerTest, OutlivesItsClients) {
     folder_.is_gone.cancel();
     EXPECT_EQ(loop_.run([](auto& serving) -> Task<std::string> { co_return co_await serving; }(*serving_)),
               "remote folder connection closed");
+}
+
+TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
+    serve();
+    const std::string head = "PUT /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n";
+    async::LineStream slow = connect();
+    loop_.run(slow.write(head + "Content-Length: 10\r\n\r\n12345"));
+    loop_.run(wait(1s));
+    auto next = async::start(testing::ask(connect(), head + "Content-Length: 3\r\n\r\nnew"));
+    loop_.run(wait(1s));
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), "67890"))), "201 Created");
+    EXPECT_EQ(status_of(loop_.run([](auto& last) -> Task<std::string> { co_return co_await last; }(next))),
+              "204 No Content");
+    EXPECT_EQ(folder_.text("a"), "new");
 }
 
 TEST_F(DavServerTest, BelievesNoLies) {

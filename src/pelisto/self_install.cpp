@@ -11,6 +11,7 @@
 #include "platform/library.h"
 #include "platform/own_process.h"
 
+#include <csignal>
 #include <cstdint>
 #include <system_error>
 #include <utility>
@@ -53,6 +54,8 @@ Done look_for_libraries() {
 }
 
 async::Task<> stop_running() {
+    // We may have been started from another device, in a shell that ends with the copy whose link it uses.
+    std::signal(SIGHUP, SIG_IGN);
     std::vector<std::string> programs;
     for (const auto& [name, kind] : kPackage) {
         if (kind == Kind::Program) programs.emplace_back(name);
@@ -121,10 +124,11 @@ async::Task<Done> self_install() {
     if (!set_up) co_return failure(set_up);
     const std::string outcome = *set_up == Outcome::Written ? "Cihaz yapılandırması yazıldı: "
                                                             : "Mevcut cihaz yapılandırması korundu: ";
-    if (auto told = print(outcome + data->string() + '\n'); !told) co_return told;
+    auto told = print(outcome + data->string() + '\n');  // perhaps to nobody any more
     if (auto added = add_desktop_entries(*installation); !added) co_return added;
     const auto started = platform::start_detached(*installation / "pelisto", {"start", *data});
     if (!started) co_return std::unexpected(started.error().message());
+    if (!told) co_return told;
     co_return print("Pelisto kuruldu: " + installation->string() +
                     "\nOturum açılışında otomatik başlar. Kaldırmak için: pelisto self-uninstall\n");
 }
