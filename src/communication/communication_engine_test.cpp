@@ -77,6 +77,7 @@ public:
     }
 
     void unplug(int device) { linked_.network.unplug(device); }
+    void plug_in(int device) { linked_.network.plug_in(device); }
 
     // Whoever of them was touched last.
     void touch(int device) {
@@ -457,6 +458,26 @@ Task<> bring_code() {
 
 TEST(CommunicationEngine, BringsCodesToDevicesThatComeLater) {
     run(bring_code());
+}
+
+// As when a laptop is closed, which its links don't know for a while.
+Task<> lose_code() {
+    Devices devices({kPhone, kDesktop});
+    const auto phone = std::make_shared<PlayedPhone>();
+    const Device one = co_await devices.start(1, PlayedPhone::ports(phone));
+    const Device desktop = co_await devices.start(2);
+    co_await desktop.link_to(1);
+    co_await async::sleep(1s);
+    devices.unplug(2);
+    phone->receive_sms({"Kodunuz: 482913", "BANKA", now_ms()});
+    co_await async::sleep(3min);
+    devices.plug_in(2);
+    const bool arrived = co_await soon([&] { return !desktop.view().codes.empty(); });
+    EXPECT_TRUE(arrived);
+}
+
+TEST(CommunicationEngine, BringsCodesThatWereLostWithTheirLink) {
+    run(lose_code());
 }
 
 // ---- Peers that do harm ----
