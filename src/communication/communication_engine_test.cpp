@@ -257,6 +257,34 @@ TEST(CommunicationEngine, DismissesTheSameNotificationEverywhere) {
     run(dismiss_twins());
 }
 
+// A new phone connects at once, while the account's list is still on its way.
+Task<> come_early() {
+    Devices devices({kDesktop, kPhone});
+    const auto links = std::make_shared<link::testing::PlayedLinks>();
+    engine::AccountContext account = devices.account(1);
+    const std::vector<DeviceRecord> all = account.devices.get();
+    async::Watch<std::vector<DeviceRecord>> known({all.front()});
+    account.devices = known.subscribe();
+    account.link = links;
+    const CommunicationEngine engine(CommunicationPorts{.telephony_control = true});
+    const auto running = async::start(engine.feature().run(std::move(account)));
+    co_await async::sleep(1s);
+    const auto phone = links->come(model::device_id(2));
+    v1::NotificationSnapshot snapshot;
+    *snapshot.add_notifications() = notification("1", "Ada").notification;
+    snapshot.mutable_notifications(0)->set_key(model::digits(1));
+    phone->router.message({.body = snapshot});
+    co_await async::sleep(1s);
+    EXPECT_TRUE(engine.view().get().notifications.empty());
+    known.set(all);
+    co_await async::sleep(1s);
+    EXPECT_EQ(engine.view().get().notifications.size(), 1);
+}
+
+TEST(CommunicationEngine, HearsWhatANewDeviceSaysFirst) {
+    run(come_early());
+}
+
 // ---- Calls ----
 
 v1::CallState call(std::string id, v1::CallState::Phase phase) {
