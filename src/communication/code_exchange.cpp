@@ -15,7 +15,8 @@ using model::DeviceId;
 namespace {
 
 constexpr std::size_t kMostPending = 8;
-constexpr std::size_t kLongestOrigin = 512;  // sent: bytes; received: UTF-16 units
+constexpr Duration kUnnoticed = std::chrono::minutes(1);  // a link takes less to see that its peer is gone
+constexpr std::size_t kLongestOrigin = 512;               // sent: bytes; received: UTF-16 units
 
 std::uint64_t wall_ms() {
     return static_cast<std::uint64_t>(std::max(std::int64_t{0}, async::utc_now().unix_milliseconds()));
@@ -64,16 +65,19 @@ void CodeExchange::offer(const DeviceId& peer, const ReceivedCode& code) {
     }
 }
 
-// A code that was lost with its link waits for the next one.
+// A code that was lost with its link waits for the next one. So does one that was sent just before the link
+// ended: the peer may have been gone already.
 Jobs::Job CodeExchange::deliver(Link link, ReceivedCode code) {
     const auto sent = co_await link->send(*code);
-    if (sent) {
+    const bool has_lasted = sent && !co_await async::with_timeout(kUnnoticed, link->closed());
+    if (has_lasted) {
         const auto pending = pending_.find(link->peer());
         if (pending != pending_.end()) std::erase(pending->second, code);
-        co_return EngineResult<void>();
+    } else if (!is_over(code)) {
+        peers_.reach(link->peer(), life_left(code));
     }
-    if (!is_over(code)) peers_.reach(link->peer(), life_left(code));
-    co_return std::unexpected(sent.error());
+    if (!sent) co_return std::unexpected(sent.error());
+    co_return EngineResult<void>();
 }
 
 void CodeExchange::greet(const Link& link) {

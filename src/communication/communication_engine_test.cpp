@@ -77,6 +77,7 @@ public:
     }
 
     void unplug(int device) { linked_.network.unplug(device); }
+    void plug_in(int device) { linked_.network.plug_in(device); }
 
     // Whoever of them was touched last.
     void touch(int device) {
@@ -254,6 +255,34 @@ Task<> dismiss_twins() {
 
 TEST(CommunicationEngine, DismissesTheSameNotificationEverywhere) {
     run(dismiss_twins());
+}
+
+// A new phone connects at once, while the account's list is still on its way.
+Task<> come_early() {
+    Devices devices({kDesktop, kPhone});
+    const auto links = std::make_shared<link::testing::PlayedLinks>();
+    engine::AccountContext account = devices.account(1);
+    const std::vector<DeviceRecord> all = account.devices.get();
+    async::Watch<std::vector<DeviceRecord>> known({all.front()});
+    account.devices = known.subscribe();
+    account.link = links;
+    const CommunicationEngine engine(CommunicationPorts{.telephony_control = true});
+    const auto running = async::start(engine.feature().run(std::move(account)));
+    co_await async::sleep(1s);
+    const auto phone = links->come(model::device_id(2));
+    v1::NotificationSnapshot snapshot;
+    *snapshot.add_notifications() = notification("1", "Ada").notification;
+    snapshot.mutable_notifications(0)->set_key(model::digits(1));
+    phone->router.message({.body = snapshot});
+    co_await async::sleep(1s);
+    EXPECT_TRUE(engine.view().get().notifications.empty());
+    known.set(all);
+    co_await async::sleep(1s);
+    EXPECT_EQ(engine.view().get().notifications.size(), 1);
+}
+
+TEST(CommunicationEngine, HearsWhatANewDeviceSaysFirst) {
+    run(come_early());
 }
 
 // ---- Calls ----
@@ -457,6 +486,26 @@ Task<> bring_code() {
 
 TEST(CommunicationEngine, BringsCodesToDevicesThatComeLater) {
     run(bring_code());
+}
+
+// As when a laptop is closed, which its links don't know for a while.
+Task<> lose_code() {
+    Devices devices({kPhone, kDesktop});
+    const auto phone = std::make_shared<PlayedPhone>();
+    const Device one = co_await devices.start(1, PlayedPhone::ports(phone));
+    const Device desktop = co_await devices.start(2);
+    co_await desktop.link_to(1);
+    co_await async::sleep(1s);
+    devices.unplug(2);
+    phone->receive_sms({"Kodunuz: 482913", "BANKA", now_ms()});
+    co_await async::sleep(3min);
+    devices.plug_in(2);
+    const bool arrived = co_await soon([&] { return !desktop.view().codes.empty(); });
+    EXPECT_TRUE(arrived);
+}
+
+TEST(CommunicationEngine, BringsCodesThatWereLostWithTheirLink) {
+    run(lose_code());
 }
 
 // ---- Peers that do harm ----

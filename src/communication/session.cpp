@@ -134,7 +134,6 @@ Session::Ending Session::follow_devices() {
     for (;;) {
         const bool goes_on = co_await devices_.changed();
         if (!goes_on) co_return co_await never();
-        for (const Link& link : std::exchange(unknown_, {})) note(greet(link));
         changed_.notify();
     }
 }
@@ -184,8 +183,19 @@ Session::Ending Session::take_links(link::FeatureSubscription links, LinkFeature
     }
 }
 
+// Ready once the account's list shows the device.
+Task<> Session::known(model::DeviceId device) const {
+    auto devices = devices_;
+    while (!peers_.trusted(device)) {
+        const bool goes_on = co_await devices.changed();
+        if (!goes_on) co_await never();
+    }
+}
+
 Task<> Session::read_route(link::FeatureLink opened, LinkFeature feature) {
     const Link link = opened.link;
+    // A new device can be here before the list. What it says waits until then.
+    co_await async::select(known(link->peer()), link->closed());
     for (;;) {
         const auto event = co_await opened.route.next();
         if (!event || !*event) break;
@@ -206,11 +216,7 @@ Task<> Session::read_route(link::FeatureLink opened, LinkFeature feature) {
 }
 
 EngineResult<void> Session::greet(const Link& link) {
-    if (!peers_.is_current(link)) return refuse(kDenied);
-    if (!peers_.trusted(link->peer())) {
-        unknown_.push_back(link);
-        return refuse(kDenied);
-    }
+    if (!peers_.is_current(link) || !peers_.trusted(link->peer())) return refuse(kDenied);
     if (const auto known = peers_.greeted().find(link->peer()); known != peers_.greeted().end())
         forget(Link(known->second));
     peers_.greet(link);
@@ -224,7 +230,6 @@ EngineResult<void> Session::greet(const Link& link) {
 }
 
 void Session::forget(const Link& link) {
-    std::erase(unknown_, link);
     if (!peers_.forget(link)) return;
     log::info(kTarget, "Communication peer disconnected");
     presence_.forget(link->peer());

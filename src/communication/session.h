@@ -44,6 +44,7 @@ private:
 
     // Peers
     Ending take_links(link::FeatureSubscription links, link::LinkFeature feature);
+    async::Task<> known(model::DeviceId device) const;
     async::Task<> read_route(link::FeatureLink opened, link::LinkFeature feature);
     engine::EngineResult<void> greet(const Link& link);
     engine::EngineResult<void> receive(const Link& link, const proto::Body& message);
@@ -80,7 +81,6 @@ private:
     OwnNotifications own_;
     PhoneService phone_;
     RemotePhones remote_phones_;
-    std::vector<Link> unknown_;  // that have greeted us before the account knew their devices
 
     async::Notify changed_;
     async::TaskSet<> routes_;

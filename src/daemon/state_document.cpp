@@ -1,3 +1,4 @@
+#include "async/line_stream.h"
 #include "daemon/device_actions.h"
 #include "daemon/facts.h"
 #include "daemon/fleet_snapshot.h"
@@ -6,6 +7,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
+#include <iterator>
 #include <utility>
 
 #include <pelisto/v1/phone.pb.h>
@@ -164,15 +167,31 @@ ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId&
     return desktop;
 }
 
+// What is latest, as far as there is room for it.
+void keep_latest(std::vector<ipc::Notification>& all, std::size_t bytes) {
+    std::ranges::sort(all, std::greater(), &ipc::Notification::posted_at_ms);
+    std::erase_if(all, [&](const ipc::Notification& each) {
+        if (each.title.size() + each.text.size() > bytes) return true;
+        const auto text = json::write_text(each);
+        if (!text || text->size() >= bytes) return true;
+        bytes -= text->size() + 1;  // and a comma
+        return false;
+    });
+    std::ranges::sort(all, {}, &ipc::Notification::key);
+}
+
+// The local channel refuses a document that is longer than a line, and then nobody sees anything of the
+// fleet. So all devices together get a part of it, in equal shares.
 std::vector<ipc::Notification> notifications(const communication::CommunicationView& view,
                                              const std::vector<model::DeviceRecord>& devices) {
     std::vector<ipc::Notification> all;
     for (const auto& [peer, mirrored] : view.notifications) {
         const auto device = std::ranges::find(devices, peer, &model::DeviceRecord::id);
         if (device == devices.end() || device->fields.revoked) continue;
+        std::vector<ipc::Notification> its;
         for (const auto& [key, each] : mirrored) {
             const v1::NotificationPosted& notification = *each.notification;
-            all.push_back({.peer = peer,
+            its.push_back({.peer = peer,
                            .key = key,
                            .app_name = notification.app_name(),
                            .title = notification.title(),
@@ -181,6 +200,8 @@ std::vector<ipc::Notification> notifications(const communication::CommunicationV
                            .sensitive = notification.sensitive(),
                            .alert = each.alert});
         }
+        keep_latest(its, async::kLineLimit / 4 / view.notifications.size());
+        std::ranges::move(its, std::back_inserter(all));
     }
     return all;
 }

@@ -1,5 +1,7 @@
+#include "async/line_stream.h"
 #include "base/json.h"
 #include "daemon/facts_testing.h"
+#include "model/ids_testing.h"
 
 #include <chrono>
 
@@ -117,6 +119,25 @@ TEST(StateDocument, ShowsWhatTheOtherDevicesAreNotifiedOf) {
     EXPECT_EQ(text(*state_document(sources.facts()).notifications),
               R"([{"alert":true,"appName":"Sohbet","key":"a","peer":"00000000000000000000000000000001",)"
               R"("postedAtMs":7,"sensitive":false,"text":"Merhaba","title":"Ada"}])");
+}
+
+// One that fills the document would take the whole window with it.
+TEST(StateDocument, ShowsTheLatestNotificationsOfAPhoneThatHasMany) {
+    Sources sources;
+    sources.show_fleet();
+    communication::CommunicationView view;
+    for (int i = 0; i < 1000; ++i) {
+        v1::NotificationPosted notification;
+        notification.set_text(std::string(i == 999 ? async::kLineLimit : 2000, i % 2 == 0 ? 'x' : '\n'));
+        notification.set_posted_at_ms(static_cast<std::uint64_t>(i));
+        view.notifications[model::device_id(1)].emplace(model::digits(1000 - i),
+                                                        communication::MirroredNotification{notification});
+    }
+    sources.communication.set(view);
+    const ipc::StateDocument document = state_document(sources.facts());
+    EXPECT_LT(text(document).size(), async::kLineLimit);
+    EXPECT_GT(document.notifications->size(), 50);
+    EXPECT_EQ(document.notifications->front().posted_at_ms, 998) << "the last one has no room";
 }
 
 TEST(StateDocument, ShowsWhoHasATerminalHere) {
