@@ -35,8 +35,12 @@ async::Task<EngineResult<void>> bridge(std::string received, async::Stream& loca
     const bool sent = first.index() == 0;
     const EngineResult<void>& one_way = sent ? std::get<0>(first) : std::get<1>(first);
     if (!one_way) co_return one_way;
-    if (!sent) co_return co_await sending;
-    const auto second = co_await async::select(receiving, local.left());
+    // Who goes on now does so for somebody who is still there.
+    if (sent) {
+        const auto second = co_await async::select(receiving, local.left());
+        co_return second.index() == 0 ? std::get<0>(second) : EngineResult<void>();
+    }
+    const auto second = co_await async::select(sending, peer.bytes().delivered());
     co_return second.index() == 0 ? std::get<0>(second) : EngineResult<void>();
 }
 

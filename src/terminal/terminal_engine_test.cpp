@@ -350,9 +350,26 @@ Task<> lose_the_client() {
     const auto ended = co_await carried;
     EXPECT_TRUE(ended);
 }
+
+// The server never tells that it has ended, nor anything else.
+Task<> lose_the_peer_of_a_silent_server() {
+    Desk desk;
+    co_await desk.begin();
+    co_await desk.request(1);
+    EXPECT_EQ(co_await desk.answer(), "1 1 Pending None");
+    EXPECT_EQ(co_await desk.answer(), "1 2 Running None");
+    {
+        auto stream = co_await desk.link->open_stream("term_" + Desk::name(1));
+        EXPECT_TRUE(stream->finish());
+        const auto early = co_await async::with_timeout(1min, desk.answer());
+        EXPECT_FALSE(early) << "the server may have more to say";
+    }
+    EXPECT_EQ(co_await desk.answer(), "1 3 Ended None");
+}
 TEST(TerminalEngine, LeavesNothingOpenWhenOneSideIsGone) {
     play(lose_the_server());
     play(lose_the_peer());
+    play(lose_the_peer_of_a_silent_server());
     play(lose_the_client());
 }
 
