@@ -21,6 +21,8 @@ constexpr Duration kAttemptLimit = 20s;  // of an incoming connection, until it 
 constexpr std::size_t kMostAttempts = 32;
 constexpr long kMostStrangers = 8;       // among them, so that they never keep a device waiting
 constexpr Duration kSignOfLife = 500ms;  // of a link whose peer dials again
+constexpr Duration kQuiet = 1s;          // after which a link that somebody needs is asked...
+constexpr Duration kPatience = 2s;       // ...and has time to answer, however short a gap in the air
 constexpr Duration kFarewellLimit = 2s;
 
 std::unexpected<LinkError> error(LinkError::Kind kind) {
@@ -235,8 +237,8 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::answer_wake(
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::ensure(model::DeviceId peer, bool wake) {
     auto trusted = trusted_peer(peer);
     if (!trusted) co_return failure(trusted);
-    if (Link link = open_link(peer)) co_return link;
     if (config_.local.device_id < peer) co_return co_await dial_once(peer, wake);
+    if (Link link = co_await living_link(peer)) co_return link;
     auto event = co_await async::select(wait_incoming(peer), wake_then_wait(peer, wake, 0s));
     co_return std::get<0>(std::move(event));
 }
@@ -245,9 +247,13 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::ensure(model::De
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial_once(model::DeviceId peer, bool wake) {
     const std::shared_ptr<async::Mutex> lock = dial_lock(peer);
     const async::Mutex::Guard guard = co_await lock->lock();
-    if (Link link = open_link(peer)) co_return link;
+    if (Link link = co_await living_link(peer)) co_return link;
     auto event = co_await async::select(dial(peer), wake_then_wait(peer, wake, kTimeToAnswer));
-    co_return std::get<0>(std::move(event));
+    auto& dialled = std::get<0>(event);
+    if (!dialled) {
+        if (Link link = open_link(peer)) co_return link;  // the old one, which had only been slow
+    }
+    co_return std::move(dialled);
 }
 
 std::shared_ptr<async::Mutex> QuicLinkSession::dial_lock(const model::DeviceId& peer) {
@@ -275,8 +281,9 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::wait_incoming(mo
     for (;;) {
         auto trusted = trusted_peer(peer);
         if (!trusted) co_return failure(trusted);
-        if (Link link = open_link(peer)) co_return link;
-        co_await changes.changed();
+        if (Link link = co_await living_link(peer)) co_return link;
+        co_await async::select(changes.changed(),
+                               async::when(open_link(peer) != nullptr, async::sleep(kPatience)));
     }
 }
 
@@ -368,8 +375,17 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::introduce(
     co_return link;
 }
 
-// A peer that comes again has perhaps crashed, and its old link would stand until nothing has come for a long
-// time. One that still answers stays: the first link wins.
+// The open link, if its peer is there. After a crash of the peer, or a sleep of this machine, one stands on
+// until nothing has come for a long time.
+async::Task<QuicLinkSession::Link> QuicLinkSession::living_link(model::DeviceId peer) {
+    const Link link = open_link(peer);
+    if (!link || async::MonoClock::now() - link->connection()->last_heard() < kQuiet) co_return link;
+    const bool alive = co_await link->connection()->answers(kPatience);
+    co_return alive ? link : nullptr;
+}
+
+// A peer that comes again has perhaps crashed, and doesn't know its old link. One that still answers stays:
+// the first link wins.
 async::Task<> QuicLinkSession::make_way(model::DeviceId peer) {
     const Link old = open_link(peer);
     if (!old) co_return;

@@ -88,6 +88,7 @@ private:
                                          std::optional<model::DeviceId> expected);
     async::Task<LinkResult<Link>> introduce(std::shared_ptr<quic::Connection> connection,
                                             ControlStream& control, std::optional<model::DeviceId> expected);
+    async::Task<Link> living_link(model::DeviceId peer);
     async::Task<> make_way(model::DeviceId peer);
     LinkResult<Link> verify_install(const std::shared_ptr<quic::Connection>& connection,
                                     const model::DeviceId& peer, proto::Envelope hello,

@@ -201,6 +201,51 @@ TEST(QuicLinkSession, LetsAPeerInThatHasCrashed) {
     run(come_back(2));
 }
 
+struct Sleeper {
+    Session session;
+    async::TaskSet<LinkResult<std::shared_ptr<PeerLink>>> waking{};
+};
+
+Task<LinkResult<void>> wake_up(std::shared_ptr<Sleeper> sleeper, int other) {
+    sleeper->waking.spawn(sleeper->session->on_wake(LinkedDevices::id(other)));
+    co_return LinkResult<void>();
+}
+
+// Nor has the one that still sees the old link to wait for its end.
+Task<> need_again(int crashed) {
+    LinkedDevices devices(2);
+    const int stays = 3 - crashed;
+    const auto other = std::make_shared<Sleeper>(co_await devices.join(crashed));
+    const Session one = co_await devices.join(
+        stays, {}, [other, stays](const model::DeviceId&) { return wake_up(other, stays); });
+    const auto first = co_await one->ensure_connected(devices.id(crashed), true);
+    EXPECT_TRUE(first);
+
+    // It is only slow.
+    co_await async::sleep(30s);
+    devices.network.unplug(crashed);
+    auto asking = async::start(one->ensure_connected(devices.id(crashed), false));
+    co_await async::sleep(1s);
+    devices.network.plug_in(crashed);
+    const auto same = co_await asking;
+    EXPECT_EQ(same.value(), first.value()) << "only slow";
+
+    co_await async::sleep(30s);
+    devices.network.unplug(crashed);
+    other->session.reset();
+    other->session = co_await devices.join(crashed);
+    const async::Instant back = async::MonoClock::now();
+    const auto again = co_await one->ensure_connected(devices.id(crashed), true);
+    EXPECT_TRUE(again) << again.error().text();
+    EXPECT_LT(seconds_since(back), 5);
+    EXPECT_TRUE(other->session->connected(devices.id(stays)));
+}
+
+TEST(QuicLinkSession, ReplacesALinkWhosePeerIsGone) {
+    run(need_again(1));
+    run(need_again(2));
+}
+
 Task<> revoke() {
     LinkedDevices devices(3);
     const Session one = co_await devices.join(1);
