@@ -132,6 +132,26 @@ TEST(FleetEngine, WorksForWhoeverIsSignedIn) {
     cloud::testing::play(follow_sign_in);
 }
 
+Task<> stay_offline(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.store->token.reset();
+    const model::DeviceRecord phone{device_id(2), {.name = "Telefon", .last_seen_at = async::utc_now()}};
+    co_await InventoryCache(desk.folder.path()).store("ada", {phone});
+    desk.offline.set("ada");
+    co_await desk.start();
+    const auto presence = [&](int device) {
+        return desk.handle->view.get().device(device_id(device))->presence;
+    };
+    co_await async::sleep(1min);
+    EXPECT_EQ(presence(2), model::DevicePresence::Online);
+    co_await async::sleep(model::kOnlineWindow + 1min);
+    EXPECT_EQ(presence(2), model::DevicePresence::Offline);
+    EXPECT_EQ(presence(1), model::DevicePresence::Online);
+}
+TEST(FleetEngine, KeepsOnlyItselfOnlineWithoutTheCloud) {
+    cloud::testing::play(stay_offline);
+}
+
 Task<> register_late(TestFleet& fleet) {
     Desk desk(fleet);
     desk.set_level(80);
