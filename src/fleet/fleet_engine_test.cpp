@@ -252,6 +252,21 @@ TEST(FleetEngine, SignsOutWhenTheDeviceIsPutOutOfTheFleet) {
     cloud::testing::play(be_revoked);
 }
 
+Task<> be_revoked_behind_a_locked_keyring(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(5s);
+    desk.store->lock();
+    co_await cloud::revoke_device_and_clean(fleet.device(2), device_id(1));
+    co_await async::sleep(15s);
+    EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
+    desk.store->open();
+    EXPECT_FALSE(desk.store->token) << "removed as soon as that can be";
+}
+TEST(FleetEngine, SignsOutWithoutWaitingForTheKeyring) {
+    cloud::testing::play(be_revoked_behind_a_locked_keyring);
+}
+
 Task<> notice_changes(TestFleet& fleet) {
     Desk desk(fleet);
     co_await desk.start();
