@@ -204,6 +204,23 @@ TEST(FleetEngine, RaisesAnAlertOnceAndClearsIt) {
     cloud::testing::play(raise_one_alert);
 }
 
+Task<> set_the_clock_back(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.set_level(80);
+    co_await desk.start();
+    co_await async::sleep(20s);
+    async::Loop::current().set_utc(async::utc_now() - 3h);
+    for (const int level : {30, 20}) {
+        desk.set_level(level);
+        co_await async::sleep(10s);
+        EXPECT_EQ(desk.handle->view.get().batteries.at(0).source.lowest_level(), level);
+    }
+    EXPECT_THAT(desk.stored(kLowAlert), HasSubstr("raisedAt"));
+}
+TEST(FleetEngine, TellsOfItsBatteryAlsoWhenTheClockIsSetBack) {
+    cloud::testing::play(set_the_clock_back);
+}
+
 Task<> edit(TestFleet& fleet) {
     Desk desk(fleet);
     fleet.put("devices/" + model::digits(2),
