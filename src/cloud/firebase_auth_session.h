@@ -56,12 +56,15 @@ public:
 
     async::Task<CloudResult<void>> sign_out() override;
 
+    // For an account that has done with this device: signs out whoever that epoch was of, within a moment.
+    // Where the keyring doesn't answer the next run may sign them in again, to be told the same.
+    async::Task<CloudResult<void>> sign_out_epoch(std::uint64_t epoch);
+
     // Deletes the account in the cloud, then signs out.
     async::Task<CloudResult<AccountDeletion>> delete_account(std::string user_id);
 
 private:
     async::Task<CloudResult<SignedInUser>> sign_in(Credential kind, std::string credential);
-    async::Task<CloudResult<void>> sign_out_epoch(std::uint64_t epoch);
 
     // These need the lock.
     async::Task<CloudResult<void>> refresh_locked();

@@ -7,6 +7,7 @@
 #include "fleet/wake.h"
 
 #include <algorithm>
+#include <chrono>
 #include <string_view>
 #include <utility>
 
@@ -22,6 +23,7 @@ namespace {
 
 constexpr std::string_view kTarget = "pelisto_engine::fleet";
 constexpr std::size_t kMostEvents = 64;  // in each of the session's queues
+constexpr Duration kOfflineRefresh = std::chrono::minutes(1);
 
 using Devices = std::vector<DeviceRecord>;
 
@@ -105,6 +107,13 @@ void start_features(const Workplace& workplace, const AccountContext& account, a
     }
 }
 
+// Nothing is heard of the other devices, so they don't stay online; this one does.
+void show_offline(Workplace& workplace, Devices devices) {
+    const Timestamp now = async::utc_now();
+    find(devices, workplace.device.id)->fields.last_seen_at = now;
+    workplace.show_fleet(devices, {}, now);
+}
+
 // Everything that works for the account, until it is no longer the one, or something fails.
 Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, async::Watch<Devices>& devices,
                               async::Receiver<WakeRequest> wake_requests, Task<>& changed,
@@ -117,9 +126,11 @@ Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, asyn
     start_features(workplace, account, features);
     running();
     if (account.offline) {
+        async::Interval refresh(kOfflineRefresh);
         for (;;) {
-            const auto event = co_await async::select(changed, features.next());
+            const auto event = co_await async::select(changed, features.next(), refresh.tick());
             if (event.index() == 0) co_return EngineResult<void>();
+            if (event.index() == 2) show_offline(workplace, devices.get());
         }
     }
     features.spawn(workplace.supervisor.supervise(
@@ -136,6 +147,18 @@ Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, asyn
 }
 
 }  // namespace
+
+void Workplace::show_fleet(const Devices& devices, const std::vector<model::BatterySource>& batteries,
+                           Timestamp now) {
+    FleetView next = fleet_view(devices, batteries, now);
+    const FleetView& shown = view.get();
+    const bool is_news = shown.devices != next.devices || shown.batteries != next.batteries;
+    if (is_news) {
+        view.set(std::move(next));
+    } else {
+        view.set_quietly(std::move(next));
+    }
+}
 
 void Workplace::clear() {
     inbox.set(std::nullopt);

@@ -31,6 +31,10 @@ struct Workplace {
     std::shared_ptr<async::Watch<std::optional<Interaction>>> last_interaction =
         std::make_shared<async::Watch<std::optional<Interaction>>>();
 
+    // Shows the fleet as it stands now. Time alone is no news: then nobody is woken.
+    void show_fleet(const std::vector<model::DeviceRecord>& devices,
+                    const std::vector<model::BatterySource>& batteries, Timestamp now);
+
     void clear();  // of the last account
 };
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <cstdint>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -130,13 +131,14 @@ Task<EngineResult<void>> FleetEngine::run(CancelToken stop) {
 }
 
 Task<> FleetEngine::run_user(std::string account, CancelToken stop) {
+    const std::uint64_t epoch = services_.auth->epoch();
     Task<> changed = user_changed(std::move(stop), services_.auth->user(), account);
     Duration delay = kFirstRetry;
     for (;;) {
         EngineResult<void> ended = co_await run_session(account, false, changed);
         if (ended) co_return;
         if (ended.error() == EngineError::LocalIdentityRevoked()) {
-            const auto signed_out = co_await services_.auth->sign_out();
+            const auto signed_out = co_await services_.auth->sign_out_epoch(epoch);
             if (signed_out) co_return;
             ended = std::unexpected(EngineError(signed_out.error()));
         }

@@ -132,6 +132,26 @@ TEST(FleetEngine, WorksForWhoeverIsSignedIn) {
     cloud::testing::play(follow_sign_in);
 }
 
+Task<> stay_offline(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.store->token.reset();
+    const model::DeviceRecord phone{device_id(2), {.name = "Telefon", .last_seen_at = async::utc_now()}};
+    co_await InventoryCache(desk.folder.path()).store("ada", {phone});
+    desk.offline.set("ada");
+    co_await desk.start();
+    const auto presence = [&](int device) {
+        return desk.handle->view.get().device(device_id(device))->presence;
+    };
+    co_await async::sleep(1min);
+    EXPECT_EQ(presence(2), model::DevicePresence::Online);
+    co_await async::sleep(model::kOnlineWindow + 1min);
+    EXPECT_EQ(presence(2), model::DevicePresence::Offline);
+    EXPECT_EQ(presence(1), model::DevicePresence::Online);
+}
+TEST(FleetEngine, KeepsOnlyItselfOnlineWithoutTheCloud) {
+    cloud::testing::play(stay_offline);
+}
+
 Task<> register_late(TestFleet& fleet) {
     Desk desk(fleet);
     desk.set_level(80);
@@ -184,6 +204,23 @@ TEST(FleetEngine, RaisesAnAlertOnceAndClearsIt) {
     cloud::testing::play(raise_one_alert);
 }
 
+Task<> set_the_clock_back(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.set_level(80);
+    co_await desk.start();
+    co_await async::sleep(20s);
+    async::Loop::current().set_utc(async::utc_now() - 3h);
+    for (const int level : {30, 20}) {
+        desk.set_level(level);
+        co_await async::sleep(10s);
+        EXPECT_EQ(desk.handle->view.get().batteries.at(0).source.lowest_level(), level);
+    }
+    EXPECT_THAT(desk.stored(kLowAlert), HasSubstr("raisedAt"));
+}
+TEST(FleetEngine, TellsOfItsBatteryAlsoWhenTheClockIsSetBack) {
+    cloud::testing::play(set_the_clock_back);
+}
+
 Task<> edit(TestFleet& fleet) {
     Desk desk(fleet);
     fleet.put("devices/" + model::digits(2),
@@ -230,6 +267,21 @@ Task<> be_revoked(TestFleet& fleet) {
 }
 TEST(FleetEngine, SignsOutWhenTheDeviceIsPutOutOfTheFleet) {
     cloud::testing::play(be_revoked);
+}
+
+Task<> be_revoked_behind_a_locked_keyring(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(5s);
+    desk.store->lock();
+    co_await cloud::revoke_device_and_clean(fleet.device(2), device_id(1));
+    co_await async::sleep(15s);
+    EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
+    desk.store->open();
+    EXPECT_FALSE(desk.store->token) << "removed as soon as that can be";
+}
+TEST(FleetEngine, SignsOutWithoutWaitingForTheKeyring) {
+    cloud::testing::play(be_revoked_behind_a_locked_keyring);
 }
 
 Task<> notice_changes(TestFleet& fleet) {

@@ -113,7 +113,6 @@ private:
     Task<EngineResult<void>> write_heartbeat(Timestamp now, bool forced);
     Task<EngineResult<void>> write_batteries(Timestamp now, bool forced);
     Task<> keep_alerts(Timestamp now);
-    void show_fleet(Timestamp now);
     bool shows_alerts(Timestamp now) const;
 
     Task<EngineResult<void>> apply_inventory(Devices devices, bool force) {
@@ -349,7 +348,7 @@ Task<> FleetLoop::finish_turn() {
     EngineResult<void> heartbeat = co_await write_heartbeat(now, forced);
     EngineResult<void> batteries = co_await write_batteries(now, forced);
     for (event::Done& done : std::exchange(waiting_, {})) done.send(heartbeat ? batteries : heartbeat);
-    show_fleet(now);
+    workplace_.show_fleet(shown_.get(), publications_.batteries, now);
     if (knows_alerts_) co_await keep_alerts(now);
 }
 
@@ -383,18 +382,6 @@ Task<EngineResult<void>> FleetLoop::write_batteries(Timestamp now, bool forced) 
         if (written && !*written && first) first = *written;
     }
     co_return first;
-}
-
-void FleetLoop::show_fleet(Timestamp now) {
-    FleetView next = fleet_view(shown_.get(), publications_.batteries, now);
-    const FleetView& view = workplace_.view.get();
-    // Time alone is no news.
-    const bool is_news = view.devices != next.devices || view.batteries != next.batteries;
-    if (is_news) {
-        workplace_.view.set(std::move(next));
-    } else {
-        workplace_.view.set_quietly(std::move(next));
-    }
 }
 
 Task<> FleetLoop::keep_alerts(Timestamp now) {

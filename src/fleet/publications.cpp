@@ -58,10 +58,19 @@ EngineResult<void> Publications::self_reading(std::vector<model::BatteryComponen
                                             .kind = model::SourceKind::Self,
                                             .name = account_.local.fields.name,
                                             .components = std::move(components),
-                                            .observed_at = now});
+                                            .observed_at = std::max(now, last_observed(id))});
     if (!reading) return std::unexpected(EngineError::Temporary("invalid self battery observation"));
     pending_.insert_or_assign(id, *std::move(reading));
     return {};
+}
+
+// What is read now is newer than all that was read before, also when the clock has been set back meanwhile.
+Timestamp Publications::last_observed(const SourceId& source) const {
+    if (const auto published = published_.find(source); published != published_.end()) {
+        return published->second.source.fields.observed_at;
+    }
+    const auto stored = find_by_id(batteries, source);
+    return stored == batteries.end() ? Timestamp() : stored->fields.observed_at;
 }
 
 void Publications::accessories(std::vector<AccessoryReading> readings) {
@@ -99,6 +108,10 @@ Task<EngineResult<void>> Publications::publish(BatterySource reading, Timestamp 
     if (auto known = co_await take_stored(id); !known) co_return known;
 
     const auto before = published_.find(id);
+    if (before != published_.end()) {
+        Timestamp& published_at = before->second.published_at;
+        published_at = std::min(published_at, now);  // the clock may have been set back
+    }
     if (before == published_.end() ||
         should_publish(reading, before->second.source, before->second.published_at, now)) {
         auto written = co_await cloud::publish_battery(account_.repository, reading);

@@ -87,6 +87,7 @@ private:
 
     const model::DeviceId& device() const { return account_.local.id; }
 
+    Timestamp last_observed(const model::SourceId& source) const;
     async::Task<engine::EngineResult<void>> take_stored(model::SourceId source);
     async::Task<engine::EngineResult<void>> append_history(model::SourceId source, Timestamp now);
 
