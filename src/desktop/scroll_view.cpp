@@ -138,6 +138,16 @@ void ScrollView::reveal(QRect part) {
     into_view(*across_, part.left(), part.right());
 }
 
+bool ScrollView::has_more() const {
+    return down_->maximum() > 0;
+}
+
+bool ScrollView::turn_page(bool down) {
+    const int before = down_->value();
+    down_->triggerAction(down ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
+    return down_->value() != before;
+}
+
 void ScrollView::wheelEvent(QWheelEvent* event) {
     const QPoint way = event->angleDelta();
     const bool across = std::abs(way.x()) > std::abs(way.y()) || event->modifiers() & Qt::ShiftModifier;

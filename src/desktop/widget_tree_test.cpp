@@ -137,6 +137,23 @@ TEST_F(Widgets, CanAllBeReachedAndUsedByKeyboard) {
     EXPECT_EQ(focused(), "") << "a click takes the focus from buttons";
 }
 
+// Not all that is to be read can have the focus.
+TEST_F(Widgets, TurnPagesByKeyboard) {
+    click("Telefon, Çevrimiçi");
+    tree.resize(1360, 400);
+    const auto scrolled = [this] {
+        std::vector<int> places;
+        for (const QScrollBar* bar : tree.findChildren<QScrollBar*>())
+            if (bar->value() > 0) places.push_back(bar->value() == bar->maximum());
+        return places;
+    };
+    EXPECT_EQ(scrolled(), std::vector<int>());
+    for (int i = 0; i < 20; ++i) press(Qt::Key_PageDown);
+    EXPECT_EQ(scrolled(), std::vector{1}) << "the details, to their end, and not the list";
+    for (int i = 0; i < 20; ++i) press(Qt::Key_PageUp);
+    EXPECT_EQ(scrolled(), std::vector<int>());
+}
+
 TEST_F(Widgets, HeldKeysPressOnce) {
     while (focused() != "Sync Manager") press(Qt::Key_Tab);
     for (const bool again : {false, true, true}) {
