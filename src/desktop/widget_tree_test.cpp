@@ -6,6 +6,7 @@
 #include <QAccessible>
 #include <QImage>
 #include <QLineEdit>
+#include <QMenu>
 #include <QScrollBar>
 #include <QTest>
 #include <QWindow>
@@ -152,6 +153,17 @@ TEST_F(Widgets, TurnPagesByKeyboard) {
     EXPECT_EQ(scrolled(), std::vector{1}) << "the details, to their end, and not the list";
     for (int i = 0; i < 20; ++i) press(Qt::Key_PageUp);
     EXPECT_EQ(scrolled(), std::vector<int>());
+}
+
+TEST_F(Widgets, SpeakTheSameLanguageInTheMenuOfAField) {
+    click("Telefon, Çevrimiçi");
+    click("Adı düzenle");
+    const std::unique_ptr<QMenu> menu(
+        qobject_cast<QLineEdit*>(QApplication::focusWidget())->createStandardContextMenu());
+    QStringList texts;
+    for (const QAction* action : menu->actions())
+        if (!action->isSeparator()) texts.push_back(action->text().section('\t', 0, 0));
+    EXPECT_EQ(texts.join(", "), "Geri al, Yinele, Kes, Kopyala, Yapıştır, Sil, Tümünü seç");
 }
 
 TEST_F(Widgets, HeldKeysPressOnce) {

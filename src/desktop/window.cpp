@@ -50,10 +50,13 @@ QIcon our_icon(const style::Theme& theme) {
 QPalette qt_palette(const style::Theme& theme) {
     const auto color = [&theme](ui::ColorRole role) { return to_qt(style::color(theme, role)); };
     QPalette palette;
-    for (const auto role : {QPalette::Window, QPalette::Base, QPalette::Button})
+    // Qt writes what is disabled a second time in the light colour, which makes it bold where that differs.
+    for (const auto role : {QPalette::Window, QPalette::Base, QPalette::Button, QPalette::Light})
         palette.setColor(role, color(ui::ColorRole::SurfaceContainerHigh));
-    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
         palette.setColor(role, color(ui::ColorRole::OnSurface));
+        palette.setColor(QPalette::Disabled, role, color(ui::ColorRole::Outline));
+    }
     palette.setColor(QPalette::Highlight, color(ui::ColorRole::PrimaryContainer));
     palette.setColor(QPalette::HighlightedText, color(ui::ColorRole::OnPrimaryContainer));
     return palette;
