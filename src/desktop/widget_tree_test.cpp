@@ -166,6 +166,26 @@ TEST_F(Widgets, SpeakTheSameLanguageInTheMenuOfAField) {
     EXPECT_EQ(texts.join(", "), "Geri al, Yinele, Kes, Kopyala, Yapıştır, Sil, Tümünü seç");
 }
 
+// The next Enter would otherwise put another device out of the account.
+TEST_F(Widgets, NeverHandTheFocusToTheSameActionOfAnother) {
+    const auto row = [](const std::string& name) {
+        const ipc::FeatureAction action{
+            .id = "revoke " + name, .label = "İptal et", .inputs = {{.id = "word"}}};
+        return ipc::FeatureRow{.title = name, .actions = {action}};
+    };
+    home.send(ui_core::intent::OpenPage(ui_core::page::Settings()));
+    auto& settings = home.desktop.model->snapshot.settings;
+    settings = {.sections = {{.title = "Cihazlar", .rows = {row("Tablet"), row("Telefon"), row("Saat")}}}};
+    show_page();
+    while (focused() != "İptal et") press(Qt::Key_Tab);
+    press(Qt::Key_Tab);
+    auto& rows = settings->sections.front().rows;
+    rows.erase(rows.begin());
+    show_page();
+    press(Qt::Key_Return);
+    EXPECT_TRUE(read(home.page()).contains("İptal et\nTelefon\n")) << read(home.page());
+}
+
 TEST_F(Widgets, HeldKeysPressOnce) {
     while (focused() != "Sync Manager") press(Qt::Key_Tab);
     for (const bool again : {false, true, true}) {
