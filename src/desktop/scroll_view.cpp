@@ -11,6 +11,8 @@
 namespace pelisto::desktop {
 namespace {
 
+constexpr int kShadow = 16;  // below the last card, where nothing is cut off
+
 // Qt's own bar, but as thin as ours and without arrows.
 class Bar final : public QScrollBar {
 public:
@@ -107,10 +109,12 @@ ScrollView::ScrollView(QWidget* parent, const style::Theme& theme,
 }
 
 void ScrollView::arrange(const ui::Scroll& scroll, QRect area, QSize content) {
-    setGeometry(area.marginsAdded(kMargins));
+    QMargins around = kMargins;
+    if (content.height() <= area.height()) around.setBottom(kShadow);
+    setGeometry(area.marginsAdded(around));
     const int lane = scroll.bar + scroll.gap;  // all of it can be grabbed
     const QSize shown(area.width() - (scroll.overlay ? 0 : lane), area.height());
-    surface_->resize(content.expandedTo(shown).grownBy(kMargins));
+    surface_->resize(content.expandedTo(shown).grownBy(around));
     static_cast<Bar*>(down_)->set_thickness(scroll.bar);
     static_cast<Bar*>(across_)->set_thickness(scroll.bar);
     const QRect inside(origin(), area.size());
