@@ -4,6 +4,7 @@
 #include "desktop/view_blocks.h"
 #include "ui/sign.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <string>
@@ -54,6 +55,9 @@ ColorRole status_color(const PositionedNode& node, bool stale) {
 constexpr float kDiscRadius = 0.37F;
 constexpr float kDiscRaise = 0.1F;
 
+// In a smaller one the battery level would be written over the icon.
+constexpr float kSmallestWithIcon = 56;
+
 Shapes draw_node(const PositionedNode& node, ColorRole role, bool selected) {
     const auto size = static_cast<float>(node.size_px);
     const Point center = point(node.center());
@@ -67,10 +71,14 @@ Shapes draw_node(const PositionedNode& node, ColorRole role, bool selected) {
         append(shapes, draw_icon(node.icon, middle, 0.31F * size, {role}));
         return shapes;
     }
+    const std::string level = (node.charging ? "ϟ %" : "%") + std::to_string(*node.level);
     append(shapes, draw_ring(middle, 0.36F * size, *node.level, role));
+    if (size < kSmallestWithIcon) {
+        shapes.emplace_back(shape::Caption{level, middle, std::clamp(0.27F * size, 8.0F, 12.0F)});
+        return shapes;
+    }
     append(shapes, draw_icon(node.icon, {middle.x, middle.y - 0.09F * size}, 0.31F * size, {role}));
-    shapes.emplace_back(shape::Caption{(node.charging ? "ϟ %" : "%") + std::to_string(*node.level),
-                                       {center.x, center.y + 0.06F * size}});
+    shapes.emplace_back(shape::Caption{level, {center.x, center.y + 0.06F * size}});
     return shapes;
 }
 

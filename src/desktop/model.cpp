@@ -111,6 +111,17 @@ bool Model::has_action(const ipc::ActionScope& scope, const ipc::FeatureAction& 
     return screen && holds(*screen, action);
 }
 
+const ipc::FeatureRow* Model::row_of(const ipc::ActionScope& scope, const ipc::FeatureAction& action) const {
+    const FeatureScreen* screen = screen_of(snapshot, scope);
+    if (!screen) return nullptr;
+    for (const ipc::FeatureSection& section : screen->sections) {
+        for (const ipc::FeatureRow& row : section.rows) {
+            if (std::ranges::count(row.actions, action) > 0) return &row;
+        }
+    }
+    return nullptr;
+}
+
 std::map<DesktopSetupStep, bool> Model::desktop_setup() const {
     auto steps = snapshot.desktop_setup.value_or(std::map<DesktopSetupStep, bool>());
     std::erase_if(steps, [&](const auto& step) { return !is_needed(step.first, ui.preferences.modules); });

@@ -54,6 +54,9 @@ struct Model {
     // Whether the daemon still offers the action on that screen.
     bool has_action(const ipc::ActionScope& scope, const ipc::FeatureAction& action) const;
 
+    // What the action is for, where a screen offers the same for several; null if it stands by itself.
+    const ipc::FeatureRow* row_of(const ipc::ActionScope& scope, const ipc::FeatureAction& action) const;
+
     // The parts of the desktop that the modules in use need, and whether each is set up.
     std::map<ipc::DesktopSetupStep, bool> desktop_setup() const;
 

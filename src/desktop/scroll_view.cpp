@@ -11,6 +11,8 @@
 namespace pelisto::desktop {
 namespace {
 
+constexpr int kShadow = 16;  // below the last card, where nothing is cut off
+
 // Qt's own bar, but as thin as ours and without arrows.
 class Bar final : public QScrollBar {
 public:
@@ -107,10 +109,12 @@ ScrollView::ScrollView(QWidget* parent, const style::Theme& theme,
 }
 
 void ScrollView::arrange(const ui::Scroll& scroll, QRect area, QSize content) {
-    setGeometry(area.marginsAdded(kMargins));
+    QMargins around = kMargins;
+    if (content.height() <= area.height()) around.setBottom(kShadow);
+    setGeometry(area.marginsAdded(around));
     const int lane = scroll.bar + scroll.gap;  // all of it can be grabbed
     const QSize shown(area.width() - (scroll.overlay ? 0 : lane), area.height());
-    surface_->resize(content.expandedTo(shown).grownBy(kMargins));
+    surface_->resize(content.expandedTo(shown).grownBy(around));
     static_cast<Bar*>(down_)->set_thickness(scroll.bar);
     static_cast<Bar*>(across_)->set_thickness(scroll.bar);
     const QRect inside(origin(), area.size());
@@ -136,6 +140,16 @@ void ScrollView::reveal(QRect part) {
     part.translate(-origin());
     into_view(*down_, part.top(), part.bottom());
     into_view(*across_, part.left(), part.right());
+}
+
+bool ScrollView::has_more() const {
+    return down_->maximum() > 0;
+}
+
+bool ScrollView::turn_page(bool down) {
+    const int before = down_->value();
+    down_->triggerAction(down ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
+    return down_->value() != before;
 }
 
 void ScrollView::wheelEvent(QWheelEvent* event) {

@@ -30,6 +30,11 @@ public:
     // Moves the surface until that part of it can be seen.
     void reveal(QRect part);
 
+    bool has_more() const;
+
+    // False at the end.
+    bool turn_page(bool down);
+
 protected:
     void wheelEvent(QWheelEvent* event) override;
 

@@ -1,8 +1,22 @@
 #include "desktop/toolkit.h"
 
 #include <QByteArray>
+#include <string_view>
+#include <utility>
 
 namespace pelisto::desktop {
+
+QString FieldMenuTexts::translate(const char* context, const char* source, const char*, int) const {
+    static constexpr std::pair<std::string_view, const char*> texts[] = {
+        {"&Undo", "Geri al"},        {"&Redo", "Yinele"},    {"Cu&t", "Kes"},
+        {"&Copy", "Kopyala"},        {"&Paste", "Yapıştır"}, {"Delete", "Sil"},
+        {"Select All", "Tümünü seç"}};
+    if (std::string_view(context) != "QLineEdit") return {};
+    for (const auto& [english, turkish] : texts) {
+        if (source == english) return QString::fromUtf8(turkish);
+    }
+    return {};
+}
 
 Toolkit::Toolkit(Screen screen) {
     constexpr const char* variable = "QT_QPA_PLATFORM";
@@ -22,6 +36,7 @@ Toolkit::Toolkit(Screen screen) {
 
     QApplication::setStyle("Fusion");
     QApplication::setDesktopFileName("pelisto-desktop");
+    QApplication::installTranslator(&texts_);
 }
 
 }  // namespace pelisto::desktop

@@ -154,19 +154,24 @@ private:
         return keyed("status", panel(text(*state_.status), kErrorTone));
     }
 
-    std::vector<Element> alerts() const {
-        std::vector<Element> all;
-        if (!view_) return all;
+    // However many there are, the page keeps its place.
+    std::optional<Element> alerts() const {
+        if (!view_) return std::nullopt;
+        Element all = filling(column(14));
         for (const ui_core::AlertView& each : view_->alerts) {
             const std::string* name = name_of(each.alert.source_id);
             if (!name) continue;
             std::string line = phrase("{} · {}", {*name, label(each.alert.kind)});
             if (each.alert.level_percent)
                 line += phrase(" · %{}", {std::to_string(*each.alert.level_percent)});
-            all.push_back(keyed("alert " + std::string(each.alert.source_id.text()),
-                                panel(text(std::move(line)), each.tone)));
+            all.children.push_back(keyed("alert " + std::string(each.alert.source_id.text()),
+                                         panel(text(std::move(line)), each.tone)));
         }
-        return all;
+        if (all.children.empty()) return std::nullopt;
+        Element area =
+            keyed("alerts", filling({ui::Scroll{.gap = 0, .overlay = true}, elements(std::move(all))}));
+        area.height = ui::at_most(static_cast<int>(state_.window.height / 3));
+        return area;
     }
     const std::string* name_of(const model::SourceId& source) const {
         const auto accessory = std::ranges::find(view_->accessories, source, &ui_core::AccessoryView::id);

@@ -11,7 +11,7 @@ Element actions(const Desktop& state, const ipc::ActionScope& scope,
     Element buttons = wrap(8);
     for (const ipc::FeatureAction& action : offered) {
         buttons.children.push_back(
-            control(action.label, when_ready(state, message::RunAction(action, scope))));
+            keyed(action.id, control(action.label, when_ready(state, message::RunAction(action, scope)))));
     }
     return buttons;
 }
@@ -35,9 +35,13 @@ Element feature_screen(const Desktop& state, const ipc::ActionScope& scope,
     for (const ipc::FeatureSection& section : screen->sections) {
         Element list = column(10, heading(section.title, 19));
         for (const ipc::FeatureRow& row : section.rows) {
-            list.children.push_back(column(
-                6, column(5, text(row.title), row.detail ? std::optional(muted(*row.detail)) : std::nullopt),
-                actions(state, scope, row.actions)));
+            // By its actions, for two rows may have one title.
+            list.children.push_back(keyed(
+                row.actions.empty() ? row.title : row.actions.front().id,
+                column(
+                    6,
+                    column(5, text(row.title), row.detail ? std::optional(muted(*row.detail)) : std::nullopt),
+                    actions(state, scope, row.actions))));
         }
         list.children.push_back(actions(state, scope, section.actions));
         page.children.push_back(panel(std::move(list), state.transition.radius_scale()));
@@ -48,6 +52,8 @@ Element feature_screen(const Desktop& state, const ipc::ActionScope& scope,
 
 Element form(const Desktop& state, const Form& form) {
     Element fields = column(12, heading(form.action.label, 24));
+    const ipc::FeatureRow* row_of_it = state.model ? state.model->row_of(form.scope, form.action) : nullptr;
+    if (row_of_it) fields.children.push_back(text(row_of_it->title));
     if (form.action.id == "delete-account") {
         fields.children.push_back(
             muted("Pelisto hesabı ve filo verileri kalıcı olarak silinecek. Diğer uygulamalar oturumunuzu "

@@ -51,16 +51,21 @@ TEST(MapPage, SelectsANodeAndSaysWhatItCanDo) {
     EXPECT_EQ(home.piece(home.laptop).press, std::nullopt);
 }
 
-// Also that of an accessory, whose disc is no wider than a word.
-TEST(MapPage, WritesNamesBelowTheBatteryLevels) {
+// Also those of an accessory, whose disc is no wider than a word.
+TEST(MapPage, WritesBatteryLevelsInTheirRingsAndNamesBelow) {
     const OpenMap home;
     const ui_core::ViewState view = home.view();
     for (const ui_core::PositionedNode& node : view.manager.nodes) {
         if (!node.level) continue;
-        const auto level = std::get<ui::shape::Caption>(home.piece(node.id).shapes.back());
+        const ui::Shapes shapes = home.piece(node.id).shapes;
+        const auto level = std::get<ui::shape::Caption>(shapes.back());
         const std::int64_t name = node.y_px + node.size_px + kNameOverhangPx - name_height_px(node);
         EXPECT_GE(static_cast<float>(name), level.center.y + level.size / 2) << node.display_name;
         EXPECT_GE(name_height_px(node), 14) << "a line";
+        const auto ring = std::get<ui::shape::Arc>(shapes.at(2));
+        const float half_width = 0.36F * level.size * static_cast<float>(level.text.size());
+        const float farthest = level.center.y - ring.center.y + 0.35F * level.size;
+        EXPECT_LT(std::hypot(half_width, farthest), ring.radius) << node.display_name;
     }
 }
 

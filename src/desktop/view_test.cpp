@@ -2,6 +2,7 @@
 
 #include "desktop/testing.h"
 #include "desktop/view_blocks.h"
+#include "ui/testing.h"
 
 namespace pelisto::desktop {
 namespace {
@@ -87,6 +88,18 @@ TEST(View, KnowsItsPageAgain) {
     EXPECT_EQ(body(), before);
     home.press("Ayarlar");
     EXPECT_NE(body(), before);
+}
+
+TEST(View, KeepsRoomForThePageHoweverManyBatteriesAreLow) {
+    OpenHousehold home;
+    for (int i = 0; i < 10; ++i) {
+        home.desktop.model->snapshot.fleet.alerts.push_back(
+            {.source_id = home.mouse, .expire_at = home.now + std::chrono::hours(1)});
+    }
+    home.desktop.window = {390, 530};
+    ui::EvenLetters letters;
+    const ui::Element page = home.page();
+    EXPECT_GT(ui::layout(page, {390, 530}, letters).children.front().children.back().rect.height, 150);
 }
 
 TEST(View, LeadsFromPageToPage) {

@@ -9,6 +9,7 @@
 #include <QWindow>
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <tuple>
 #include <utility>
 
@@ -84,11 +85,26 @@ void collect_focusable(const Instance& instance, std::vector<QWidget*>& all) {
     for (const auto& child : instance.children) collect_focusable(*child, all);
 }
 
-void reveal(QWidget* widget) {
+// From the inside out.
+std::vector<ScrollView*> scrolls_around(QWidget* widget) {
+    std::vector<ScrollView*> all;
     for (QWidget* around = widget; around; around = around->parentWidget()) {
-        if (auto* scroll = dynamic_cast<ScrollView*>(around))
-            scroll->reveal({widget->mapTo(scroll->surface(), QPoint(0, 0)), widget->size()});
+        if (auto* scroll = dynamic_cast<ScrollView*>(around)) all.push_back(scroll);
     }
+    return all;
+}
+
+// The last that has more than it shows: details stand after their list.
+ScrollView* last_scroll(const Instance& instance) {
+    for (const auto& child : instance.children | std::views::reverse) {
+        if (ScrollView* found = last_scroll(*child)) return found;
+    }
+    return instance.scroll && instance.scroll->has_more() ? instance.scroll : nullptr;
+}
+
+void reveal(QWidget* widget) {
+    for (ScrollView* scroll : scrolls_around(widget))
+        scroll->reveal({widget->mapTo(scroll->surface(), QPoint(0, 0)), widget->size()});
 }
 
 }  // namespace
@@ -240,12 +256,24 @@ void WidgetTree::move_focus(bool forwards) {
     all[static_cast<std::size_t>(beside)]->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
 }
 
+void WidgetTree::turn_page(bool down) {
+    std::vector<ScrollView*> scrolls = scrolls_around(focusWidget());
+    if (scrolls.empty() && root_) scrolls = scrolls_around(last_scroll(*root_));
+    for (ScrollView* scroll : scrolls) {
+        if (scroll->turn_page(down)) return;
+    }
+}
+
 bool WidgetTree::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress) {
         waiting_ = nullptr;
         if (auto* button = qobject_cast<QAbstractButton*>(focusWidget())) button->clearFocus();
     } else if (event->type() == QEvent::KeyPress) {
         const auto* key = static_cast<QKeyEvent*>(event);
+        if (key->key() == Qt::Key_PageDown || key->key() == Qt::Key_PageUp) {
+            turn_page(key->key() == Qt::Key_PageDown);
+            return true;
+        }
         if (key->key() != Qt::Key_Tab && key->key() != Qt::Key_Backtab) return false;
         move_focus(key->key() == Qt::Key_Tab && !(key->modifiers() & Qt::ShiftModifier));
         return true;

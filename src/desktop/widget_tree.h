@@ -32,6 +32,9 @@ public:
     // In the order of the page. Qt's own is that in which the widgets were made.
     void move_focus(bool forwards);
 
+    // Shows what lies further on around the focus, or else on the page: not all of it can have the focus.
+    void turn_page(bool down);
+
 protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;

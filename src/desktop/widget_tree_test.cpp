@@ -6,6 +6,7 @@
 #include <QAccessible>
 #include <QImage>
 #include <QLineEdit>
+#include <QMenu>
 #include <QScrollBar>
 #include <QTest>
 #include <QWindow>
@@ -135,6 +136,54 @@ TEST_F(Widgets, CanAllBeReachedAndUsedByKeyboard) {
 
     click("Ayarlar");
     EXPECT_EQ(focused(), "") << "a click takes the focus from buttons";
+}
+
+// Not all that is to be read can have the focus.
+TEST_F(Widgets, TurnPagesByKeyboard) {
+    click("Telefon, Çevrimiçi");
+    tree.resize(1360, 400);
+    const auto scrolled = [this] {
+        std::vector<int> places;
+        for (const QScrollBar* bar : tree.findChildren<QScrollBar*>())
+            if (bar->value() > 0) places.push_back(bar->value() == bar->maximum());
+        return places;
+    };
+    EXPECT_EQ(scrolled(), std::vector<int>());
+    for (int i = 0; i < 20; ++i) press(Qt::Key_PageDown);
+    EXPECT_EQ(scrolled(), std::vector{1}) << "the details, to their end, and not the list";
+    for (int i = 0; i < 20; ++i) press(Qt::Key_PageUp);
+    EXPECT_EQ(scrolled(), std::vector<int>());
+}
+
+TEST_F(Widgets, SpeakTheSameLanguageInTheMenuOfAField) {
+    click("Telefon, Çevrimiçi");
+    click("Adı düzenle");
+    const std::unique_ptr<QMenu> menu(
+        qobject_cast<QLineEdit*>(QApplication::focusWidget())->createStandardContextMenu());
+    QStringList texts;
+    for (const QAction* action : menu->actions())
+        if (!action->isSeparator()) texts.push_back(action->text().section('\t', 0, 0));
+    EXPECT_EQ(texts.join(", "), "Geri al, Yinele, Kes, Kopyala, Yapıştır, Sil, Tümünü seç");
+}
+
+// The next Enter would otherwise put another device out of the account.
+TEST_F(Widgets, NeverHandTheFocusToTheSameActionOfAnother) {
+    const auto row = [](const std::string& name) {
+        const ipc::FeatureAction action{
+            .id = "revoke " + name, .label = "İptal et", .inputs = {{.id = "word"}}};
+        return ipc::FeatureRow{.title = name, .actions = {action}};
+    };
+    home.send(ui_core::intent::OpenPage(ui_core::page::Settings()));
+    auto& settings = home.desktop.model->snapshot.settings;
+    settings = {.sections = {{.title = "Cihazlar", .rows = {row("Tablet"), row("Telefon"), row("Saat")}}}};
+    show_page();
+    while (focused() != "İptal et") press(Qt::Key_Tab);
+    press(Qt::Key_Tab);
+    auto& rows = settings->sections.front().rows;
+    rows.erase(rows.begin());
+    show_page();
+    press(Qt::Key_Return);
+    EXPECT_TRUE(read(home.page()).contains("İptal et\nTelefon\n")) << read(home.page());
 }
 
 TEST_F(Widgets, HeldKeysPressOnce) {

@@ -10,6 +10,7 @@
 #include <QIcon>
 #include <QPainter>
 #include <QPixmap>
+#include <QScreen>
 #include <array>
 #include <chrono>
 #include <utility>
@@ -22,6 +23,7 @@ using namespace std::chrono_literals;
 constexpr auto kRefreshPeriod = 1400ms;
 constexpr auto kFramePeriod = 16ms;
 constexpr QSize kSmallest(340, 380);
+constexpr QSize kFrame(8, 40);  // about what the system puts around it
 
 ui::ColorMode color_mode(platform::DesktopLook::Brightness brightness) {
     switch (brightness) {
@@ -50,10 +52,13 @@ QIcon our_icon(const style::Theme& theme) {
 QPalette qt_palette(const style::Theme& theme) {
     const auto color = [&theme](ui::ColorRole role) { return to_qt(style::color(theme, role)); };
     QPalette palette;
-    for (const auto role : {QPalette::Window, QPalette::Base, QPalette::Button})
+    // Qt writes what is disabled a second time in the light colour, which makes it bold where that differs.
+    for (const auto role : {QPalette::Window, QPalette::Base, QPalette::Button, QPalette::Light})
         palette.setColor(role, color(ui::ColorRole::SurfaceContainerHigh));
-    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
         palette.setColor(role, color(ui::ColorRole::OnSurface));
+        palette.setColor(QPalette::Disabled, role, color(ui::ColorRole::Outline));
+    }
     palette.setColor(QPalette::Highlight, color(ui::ColorRole::PrimaryContainer));
     palette.setColor(QPalette::HighlightedText, color(ui::ColorRole::OnPrimaryContainer));
     return palette;
@@ -69,7 +74,8 @@ Window::Window(Desktop state, std::filesystem::path socket)
     tree_.setWindowTitle("Pelisto");
     tree_.setWindowIcon(our_icon(palette_.theme({}, {})));
     tree_.setMinimumSize(kSmallest);
-    tree_.resize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height));
+    tree_.resize(QSize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height))
+                     .boundedTo(tree_.screen()->availableSize() - kFrame));
     if (state_.mode == ui::Mode::Popup) tree_.setWindowFlag(Qt::WindowStaysOnTopHint);
     apply_events();
 

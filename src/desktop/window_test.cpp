@@ -9,6 +9,7 @@
 #include "tests/desktop/daemon.h"
 #include "tests/desktop/fleet.h"
 
+#include <QScreen>
 #include <csignal>
 #include <thread>
 
@@ -73,6 +74,12 @@ TEST_F(OpenWindow, SpeaksWithADaemonThatComesAndGoes) {
     daemon.emplace(socket);
     person.click("Yenile");
     EXPECT_TRUE(person.sees("Tablet"));
+}
+
+TEST_F(OpenWindow, FitsOnASmallScreen) {
+    const QScreen& screen = *window.widgets().screen();
+    ASSERT_LT(screen.availableSize().height(), 900);
+    EXPECT_TRUE(screen.availableGeometry().contains(QRect({}, window.widgets().size())));
 }
 
 // It may be minimised when a person asks for it from elsewhere.
