@@ -103,7 +103,7 @@ void Endpoint::drop_ended() {
 }
 
 bool Endpoint::receive() {
-    for (int count = 0; count < kDatagramsInOneTurn;) {
+    for (int count = 0; count < kDatagramsInOneTurn; ++count) {  // an empty one is work, too
         const auto burst = port_->receive();
         if (!burst) return false;
         if (burst->refused) refused(burst->peer);

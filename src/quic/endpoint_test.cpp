@@ -280,6 +280,33 @@ TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
     run(flood());
 }
 
+// Empty datagrams, as many as anybody wants to see.
+class EmptyFlood final : public Port {
+public:
+    bool send(const Burst&) override { return true; }
+    std::optional<Burst> receive() override {
+        if (++taken > 10'000) return std::nullopt;
+        return Burst{.peer = MemoryNetwork::address(9)};
+    }
+    Task<> readable() override { co_await async::sleep(taken > 10'000 ? 1h : 0s); }
+    Task<> writable() override { co_return; }
+    Task<> network_changed() override { co_await async::sleep(1h); }
+    std::vector<Address> addresses() const override { return {}; }
+
+    int taken = 0;
+};
+
+Task<> flood_with_nothing() {
+    const auto port = std::make_shared<EmptyFlood>();
+    const Endpoint target(seed(2), {.port = port}, kProtocol);
+    while (port->taken == 0) co_await async::yield();
+    EXPECT_LT(port->taken, 1'000) << "before anybody else had a turn";
+}
+
+TEST(Endpoint, EmptyDatagramsHoldNobodyUp) {
+    run(flood_with_nothing());
+}
+
 // ---- Peers that vanish, come back and move ----
 
 Task<> vanish() {
