@@ -30,7 +30,11 @@ struct Link {
 
 // Two devices behind routers of their own, and a relay that both can reach.
 struct Scene {
-    explicit Scene(const Limits& its_limits = {}) : limits(its_limits) { start_relay(); }
+    explicit Scene(const Limits& its_limits = {}, Duration delay = 5ms)
+        : limits(its_limits),
+          network({.delay = delay}) {
+        start_relay();
+    }
 
     std::unique_ptr<Endpoint> join(int device, bool behind_router = true) {
         quic::Network place = network.join(device);
@@ -49,7 +53,7 @@ struct Scene {
     }
 
     const Limits limits;
-    MemoryNetwork network{{.delay = 5ms}};
+    MemoryNetwork network;
     std::unique_ptr<Relay> relay;
     std::optional<async::Running<void>> serving;
 };
@@ -229,6 +233,27 @@ Task<> ask_often() {
 
 TEST(Relay, AnswersAsLongAsItIsAsked) {
     run(ask_often());
+}
+
+// On a slow line, where each question has to wait for those before it.
+Task<> look_for_many() {
+    Scene scene({}, 250ms);
+    const auto one = scene.join(1);
+    const auto other = scene.join(2);
+    co_await async::sleep(5s);
+    const Link stands = co_await link(*one, *other);
+    co_await carry(stands, 1'000);
+    async::TaskSet<Result<std::shared_ptr<Connection>, quic::End>> dials;
+    for (int i = 100; i < 120; ++i)
+        dials.spawn(one->dial(ed25519_public_key(seed(i)), {MemoryNetwork::address(9)}));
+    for (int i = 0; i < 20; ++i) {
+        const Duration time = co_await carry(stands, 1'000);
+        EXPECT_LT(time, 1s) << i;
+    }
+}
+
+TEST(Relay, IsKeptWhileManyAreLookedFor) {
+    run(look_for_many());
 }
 
 // ---- Strangers ----
