@@ -84,6 +84,10 @@ void Endpoint::serve(Connection& connection) {
         changed_.wake_all();
     }
     connection.touched_ = false;
+    if (const Address place = connection.address(); place != connection.place_) {
+        places_.erase({connection.place_, &connection});
+        places_.emplace(connection.place_ = place, &connection);
+    }
     schedule_.erase({connection.scheduled_, &connection});
     if (switchboard_->is_full()) return connection.mark();  // until there is room again
     connection.write();
@@ -95,6 +99,7 @@ void Endpoint::drop_ended() {
     const auto dropped = std::erase_if(connections_, [this](const auto& connection) {
         if (!connection->is_over()) return false;  // asked once: the next moment others are, too
         schedule_.erase({connection->scheduled_, connection.get()});
+        places_.erase({connection->place_, connection.get()});
         connection->release();
         return true;
     });
@@ -116,9 +121,17 @@ bool Endpoint::receive() {
     return true;
 }
 
+std::vector<Connection*> Endpoint::connections_to(const Address& address) const {
+    std::vector<Connection*> result;
+    for (auto one = places_.lower_bound({address, nullptr}); one != places_.end() && one->first == address;
+         ++one)
+        result.push_back(one->second);
+    return result;
+}
+
 void Endpoint::refused(const Address& address) {
-    for (const auto& connection : connections_) {
-        if (connection->is_handshaking() && connection->address() == address) connection->refuse();
+    for (Connection* connection : connections_to(address)) {
+        if (connection->is_handshaking()) connection->refuse();
     }
 }
 
@@ -140,8 +153,8 @@ void Endpoint::take(const Burst& datagram) {
 // A datagram of a connection that we don't know. It may be the other end's word that it knows ours no longer:
 // such a one has a made-up id. If not, we say the same of this one.
 void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
-    for (const auto& connection : std::vector(connections_)) {
-        if (!connection->is_open() || connection->address() != datagram.peer) continue;
+    for (Connection* connection : connections_to(datagram.peer)) {
+        if (!connection->is_open()) continue;
         connection->receive(datagram);
         if (connection->end()) return;
     }

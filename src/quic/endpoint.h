@@ -63,6 +63,7 @@ private:
     void serve(Connection& connection);
     void drop_ended();
     void take(const Burst& datagram);
+    std::vector<Connection*> connections_to(const Address& address) const;
     void refused(const Address& address);
     void begin(const Burst& datagram);
     struct Handshakes {
@@ -80,6 +81,7 @@ private:
     const std::shared_ptr<Switchboard> switchboard_;
     std::vector<std::shared_ptr<Connection>> connections_;
     std::set<std::pair<async::Instant, Connection*>> schedule_;  // when each is due
+    std::set<std::pair<Address, Connection*>> places_;  // strangers ask for them: no look at thousands
     std::deque<std::shared_ptr<Connection>> arrived_;
     bool shut_down_ = false;
     async::WaitList changed_;
