@@ -174,7 +174,7 @@ void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
                                                                random.data(), std::min(random.size(), most));
     if (size <= 0) return;
     const ByteView reset = ByteView(packet).first(static_cast<std::size_t>(size));
-    switchboard_->send({datagram.peer, reset, reset.size()});
+    switchboard_->answer({datagram.peer, reset, reset.size()});
 }
 
 // ---- Accepting ----
@@ -230,7 +230,7 @@ void Endpoint::ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& head
                                   &header.dcid, token.data(), static_cast<std::size_t>(token_size));
     if (size <= 0) return;
     const ByteView retry = ByteView(packet).first(static_cast<std::size_t>(size));
-    switchboard_->send({datagram.peer, retry, retry.size()});
+    switchboard_->answer({datagram.peer, retry, retry.size()});
 }
 
 std::shared_ptr<Connection> Endpoint::take_arrived() {

@@ -280,31 +280,48 @@ TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
     run(flood());
 }
 
-// Empty datagrams, as many as anybody wants to see.
-class EmptyFlood final : public Port {
+// The same datagram again and again, and no room for answers.
+class Flood final : public Port {
 public:
-    bool send(const Burst&) override { return true; }
-    std::optional<Burst> receive() override {
-        if (++taken > 10'000) return std::nullopt;
-        return Burst{.peer = MemoryNetwork::address(9)};
+    explicit Flood(Bytes datagram) : datagram_(std::move(datagram)) {}
+
+    bool send(const Burst&) override {
+        sent += has_room;
+        return has_room;
     }
-    Task<> readable() override { co_await async::sleep(taken > 10'000 ? 1h : 0s); }
-    Task<> writable() override { co_return; }
+    std::optional<Burst> receive() override {
+        if (taken == kAll) return std::nullopt;
+        ++taken;
+        return Burst{MemoryNetwork::address(9), datagram_, datagram_.size()};
+    }
+    Task<> readable() override { co_await async::sleep(taken < kAll ? 0s : 1h); }
+    Task<> writable() override { co_await async::sleep(has_room ? 0s : 1s); }
     Task<> network_changed() override { co_await async::sleep(1h); }
     std::vector<Address> addresses() const override { return {}; }
 
+    static constexpr int kAll = 10'000;
     int taken = 0;
+    int sent = 0;
+    bool has_room = false;
+
+private:
+    const Bytes datagram_;
 };
 
-Task<> flood_with_nothing() {
-    const auto port = std::make_shared<EmptyFlood>();
+Task<> hold_out(Bytes datagram) {
+    const auto port = std::make_shared<Flood>(std::move(datagram));
     const Endpoint target(seed(2), {.port = port}, kProtocol);
     while (port->taken == 0) co_await async::yield();
     EXPECT_LT(port->taken, 1'000) << "before anybody else had a turn";
+    while (port->taken < Flood::kAll) co_await async::yield();
+    port->has_room = true;
+    co_await async::sleep(10s);
+    EXPECT_LT(port->sent, 10) << "were kept";
 }
 
-TEST(Endpoint, EmptyDatagramsHoldNobodyUp) {
-    run(flood_with_nothing());
+TEST(Endpoint, HoldsOutAgainstGarbage) {
+    run(hold_out({}));
+    run(hold_out(Bytes(60, 0x40)));
 }
 
 // ---- Peers that vanish, come back and move ----
