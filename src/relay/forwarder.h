@@ -29,6 +29,7 @@ private:
 struct Guest {
     std::shared_ptr<quic::Connection> connection;
     Allowance allowance;
+    std::shared_ptr<quic::Connection> newer{};  // of the same device, which has asked nothing there yet
 };
 using Guests = std::map<quic::RelayName, Guest>;
 

@@ -215,6 +215,35 @@ TEST(Relay, TakesNoPacketForAnotherKind) {
     run(look_at_first_bytes());
 }
 
+// A device dials all addresses of the relay at once, and keeps the connection that was the quickest.
+Task<> come_twice() {
+    Scene scene;
+    {
+        Endpoint device(seed(1), scene.network.join(1), quic::kRelayProtocol);
+        std::vector<std::shared_ptr<Connection>> dialled;
+        for (int i = 0; i < 3; ++i) {
+            const auto connection =
+                co_await device.dial(scene.relay->key(), {MemoryNetwork::address(kRelay)});
+            dialled.push_back(*connection);
+            co_await async::sleep(50ms);
+        }
+        EXPECT_TRUE(dialled[0]->is_open());
+        EXPECT_FALSE(dialled[1]->is_open()) << "or one device could have thousands";
+        dialled[0]->close(0, "");
+        co_await async::sleep(50ms);
+        EXPECT_TRUE(dialled[2]->is_open());
+        scene.network.unplug(1);
+    }
+    const auto again = scene.join(1);
+    const auto other = scene.join(2);
+    co_await async::sleep(1s);
+    co_await link(*other, *again);
+}
+
+TEST(Relay, KnowsWhereADeviceIs) {
+    run(come_twice());
+}
+
 // More than a stranger may say at once.
 Task<> ask_often() {
     Scene scene;
