@@ -24,6 +24,7 @@ constexpr std::size_t kMostHandshakes = 256;
 constexpr std::size_t kMostArrived = 64;      // that nobody has accepted yet
 constexpr int kDatagramsInOneTurn = 100;      // then the others have theirs
 constexpr Duration kTimeForAnswers = 1200ms;  // of a device that nobody knows an address of
+constexpr Duration kTimeForRelay = 3s;        // which may be far away, on a slow line
 constexpr Duration kMostFarewell = 1s;
 constexpr Duration kBetweenLooks = 250ms;
 
@@ -284,7 +285,7 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
     async::Task<Address> relayed;
     if (discovery_ && !to_relay) found = search.emplace(*discovery_, key).next();
     if (relay_ && !to_relay) relayed = relay_->find(key);
-    async::Sleep patience = async::sleep(found || relayed ? kTimeForAnswers : 0s);
+    async::Sleep patience = async::sleep(relayed ? kTimeForRelay : found ? kTimeForAnswers : 0s);
     End latest{End::By::Silence};
     for (;;) {
         auto event = co_await async::select(attempts.next(), found, relayed,

@@ -35,7 +35,8 @@ public:
 
     // Tries all known addresses side by side, and those at which the device is found meanwhile: on the local
     // network, and a moment later at the relay. The first one where it proves its key wins. Fails when all
-    // have failed and a good second has passed in which nobody answered; a silent address takes ten.
+    // have failed and nobody has answered for a good second, or three with a relay; a silent address takes
+    // ten.
     async::Task<Result<std::shared_ptr<Connection>, End>> dial(Key key, std::vector<Address> known);
 
     // The next peer that has dialled and proved its key, whoever it is: it may do little until it is

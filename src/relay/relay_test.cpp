@@ -266,18 +266,21 @@ TEST(Relay, AnswersAsLongAsItIsAsked) {
 
 // On a slow line, where each question has to wait for those before it.
 Task<> look_for_many() {
-    Scene scene({}, 250ms);
+    Scene scene({}, 500ms);
     const auto one = scene.join(1);
     const auto other = scene.join(2);
     co_await async::sleep(5s);
-    const Link stands = co_await link(*one, *other);
+    const auto dialled = co_await one->dial(other->key(), {});
+    if (!dialled) co_return ADD_FAILURE() << dialled.error().text();
+    const Link stands{*dialled, co_await other->accept()};
+    stands.accepted->admit();
     co_await carry(stands, 1'000);
     async::TaskSet<Result<std::shared_ptr<Connection>, quic::End>> dials;
     for (int i = 100; i < 120; ++i)
         dials.spawn(one->dial(ed25519_public_key(seed(i)), {MemoryNetwork::address(9)}));
     for (int i = 0; i < 20; ++i) {
         const Duration time = co_await carry(stands, 1'000);
-        EXPECT_LT(time, 1s) << i;
+        EXPECT_LT(time, 2s) << i;
     }
 }
 
