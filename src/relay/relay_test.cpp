@@ -244,6 +244,25 @@ TEST(Relay, KnowsWhereADeviceIs) {
     run(come_twice());
 }
 
+Task<> change_its_network() {
+    MemoryNetwork network;
+    const auto port = std::make_shared<CountingPort>(network.join(kRelay).port);
+    Relay relay(seed(kRelay), port);
+    const auto serving = async::start(relay.run());
+    Endpoint device(seed(1), network.join(1), quic::kRelayProtocol);
+    const auto guest = co_await device.dial(relay.key(), {MemoryNetwork::address(kRelay)});
+    EXPECT_TRUE(guest);
+    co_await async::sleep(10s);
+    const int before = port->all;
+    network.move(kRelay, kRelay);
+    co_await async::sleep(10s);
+    EXPECT_EQ(port->all, before);
+}
+
+TEST(Relay, LeavesItsGuestsInPeace) {
+    run(change_its_network());
+}
+
 // More than a stranger may say at once.
 Task<> ask_often() {
     Scene scene;
