@@ -340,9 +340,11 @@ async::Task<> Endpoint::shut_down(std::uint64_t code, std::string reason) {
     shut_down_ = true;
     changed_.wake_all();
     close_all(code, reason);
-    co_await async::with_timeout(
-        kMostFarewell,
-        async::Until(changed_, [this] { return connections_.empty(); }, [] { return async::Unit(); }));
+    const auto nobody_is_left = [this] {  // of those who have ever answered: a silent relay hasn't
+        return std::ranges::none_of(connections_, &Connection::established_);
+    };
+    co_await async::with_timeout(kMostFarewell,
+                                 async::Until(changed_, nobody_is_left, [] { return async::Unit(); }));
 }
 
 }  // namespace pelisto::quic

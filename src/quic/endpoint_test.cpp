@@ -342,8 +342,19 @@ Task<> vanish() {
     EXPECT_LT(async::MonoClock::now() - start, 70s);
 }
 
+Task<> leave() {
+    Pair pair;
+    pair.network.unplug(2);
+    const auto dialling = async::start(pair.one.dial(pair.other.key(), {MemoryNetwork::address(2)}));
+    co_await async::sleep(2s);
+    const async::Instant start = async::MonoClock::now();
+    co_await pair.one.shut_down(0, "");
+    EXPECT_LT(async::MonoClock::now() - start, 100ms) << "for one that never answered";
+}
+
 TEST(Endpoint, NoticesSilence) {
     run(vanish());
+    run(leave());
 }
 
 Task<> restart(int crashed) {
