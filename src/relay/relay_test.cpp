@@ -173,6 +173,27 @@ TEST(Relay, IsFoundAgain) {
     run(restart());
 }
 
+// The system joins datagrams in a row. What a short one lacks isn't in the next.
+Task<> hear_short_ones() {
+    const quic::Address any_port = quic::Address::parse("127.0.0.1:0").value();
+    const auto relay = quic::open_port(any_port).value();
+    const auto device = quic::open_port(any_port).value();
+    quic::RelayedPort port(device);
+    quic::RelayName name;
+    name.fill(7);
+    port.use_relay(relay->addresses().front(), name);
+    constexpr std::size_t kShort = quic::RelayHeader::kSize - 1;
+    Bytes bytes(4 * kShort, 7);
+    for (std::size_t at = 0; at < bytes.size(); at += kShort) bytes[at] = quic::RelayHeader::kFirstByte;
+    relay->send({device->addresses().front(), bytes, kShort});
+    co_await device->readable();
+    EXPECT_FALSE(port.receive());
+}
+
+TEST(Relay, SendsNothingTooShort) {
+    async::Loop().run(hear_short_ones());
+}
+
 // Counts what a relay would take for a packet between two others.
 class CountingPort final : public quic::Port {
 public:
@@ -357,7 +378,7 @@ Task<> pretend() {
     EXPECT_EQ(other->connections(), before);
 
     for (std::size_t size = 0; size < 60; ++size) {
-        const Bytes garbage(size, 1);
+        const Bytes garbage(size, quic::RelayHeader::kFirstByte);
         port->send({MemoryNetwork::address(kRelay), garbage, std::max<std::size_t>(size, 1)});
     }
     co_await carry(real, 100'000);
