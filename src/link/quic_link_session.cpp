@@ -292,6 +292,7 @@ async::Task<> QuicLinkSession::wake_then_wait(model::DeviceId peer, bool wake, D
     if (wake && wake_ && !config_.offline) {
         co_await async::sleep(delay);
         if (reserve_wake(peer)) {
+            endpoint_.look_again();  // it does so, too: both may have given up the relay for a while
             const auto sent = co_await wake_(peer);
             if (!sent) {
                 wakes_.erase(peer);

@@ -442,16 +442,24 @@ TEST(QuicLinkSession, RemembersItsFleet) {
     run(remember(folder.path()));
 }
 
-Task<bool> asks_for_relay(bool offline) {
-    LinkedDevices devices(1);
-    const auto relay = devices.network.join(9).port;
+// The first device, with a relay that never answers.
+Task<Session> join_silent_relay(LinkedDevices& devices, quic::Port& relay, bool offline) {
     const std::string place =
-        to_hex(ed25519_public_key(quic::testing::seed(9))) + '@' + relay->addresses().front().text();
+        to_hex(ed25519_public_key(quic::testing::seed(9))) + '@' + relay.addresses().front().text();
     const auto one = co_await QuicLinkSession::bind(
         {.local = {.device_id = devices.id(1), .protocol_version = 1},
          .offline = offline,
          .relay = quic::RelayPlace::parse(place)},
-        {.key = first_key, .network = [&devices](const quic::Address&) { return devices.network.join(1); }});
+        {.key = first_key,
+         .wake = [](model::DeviceId) -> Task<LinkResult<void>> { co_return LinkResult<void>(); },
+         .network = [&devices](const quic::Address&) { return devices.network.join(1); }});
+    co_return *one;
+}
+
+Task<bool> asks_for_relay(bool offline) {
+    LinkedDevices devices(1);
+    const auto relay = devices.network.join(9).port;
+    const Session one = co_await join_silent_relay(devices, *relay, offline);
     const auto heard = co_await async::with_timeout(1h, relay->readable());
     co_return heard.has_value();
 }
@@ -460,6 +468,28 @@ TEST(QuicLinkSession, UsesNoRelayOffline) {
     Loop loop(Loop::Time::Virtual);
     EXPECT_TRUE(loop.run(asks_for_relay(false)));
     EXPECT_FALSE(loop.run(asks_for_relay(true)));
+}
+
+// After hours without the relay there are minutes between two looks for it. Somebody who wants a link now
+// doesn't wait for the next one.
+Task<> want_a_link() {
+    LinkedDevices devices(2);
+    const auto relay = devices.network.join(9).port;
+    const Session one = co_await join_silent_relay(devices, *relay, false);
+    const auto told = co_await one->replace_fleet(devices.records());
+    EXPECT_TRUE(told);
+    co_await async::sleep(1h);
+    while (co_await async::with_timeout(15s, relay->readable())) {
+        while (relay->receive()) {
+        }
+    }
+    const auto asking = async::start(one->ensure_connected(devices.id(2), true));
+    const auto heard = co_await async::with_timeout(3s, relay->readable());
+    EXPECT_TRUE(heard);
+}
+
+TEST(QuicLinkSession, LooksForTheRelayWhereALinkIsWanted) {
+    run(want_a_link());
 }
 
 Task<> whole_life() {

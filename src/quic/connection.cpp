@@ -170,7 +170,7 @@ void Connection::touch() {
 
 void Connection::receive(const Burst& datagram) {
     if (end_) {
-        if (!farewell_.empty()) switchboard_->send({last_address_, farewell_, farewell_.size()});
+        if (!farewell_.empty()) switchboard_->answer({last_address_, farewell_, farewell_.size()});
         return;
     }
     mark();

@@ -157,6 +157,7 @@ private:
     bool admitted_ = true;
     bool touched_ = false;
     async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
+    Address place_;                                     // under which the endpoint knows it
     bool peer_restarted_ = false;
     std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
     async::Instant last_heard_;   // something that only the peer can have sent

@@ -24,6 +24,7 @@ constexpr std::size_t kMostHandshakes = 256;
 constexpr std::size_t kMostArrived = 64;      // that nobody has accepted yet
 constexpr int kDatagramsInOneTurn = 100;      // then the others have theirs
 constexpr Duration kTimeForAnswers = 1200ms;  // of a device that nobody knows an address of
+constexpr Duration kTimeForRelay = 3s;        // which may be far away, on a slow line
 constexpr Duration kMostFarewell = 1s;
 constexpr Duration kBetweenLooks = 250ms;
 
@@ -84,6 +85,10 @@ void Endpoint::serve(Connection& connection) {
         changed_.wake_all();
     }
     connection.touched_ = false;
+    if (const Address place = connection.address(); place != connection.place_) {
+        places_.erase({connection.place_, &connection});
+        places_.emplace(connection.place_ = place, &connection);
+    }
     schedule_.erase({connection.scheduled_, &connection});
     if (switchboard_->is_full()) return connection.mark();  // until there is room again
     connection.write();
@@ -95,6 +100,7 @@ void Endpoint::drop_ended() {
     const auto dropped = std::erase_if(connections_, [this](const auto& connection) {
         if (!connection->is_over()) return false;  // asked once: the next moment others are, too
         schedule_.erase({connection->scheduled_, connection.get()});
+        places_.erase({connection->place_, connection.get()});
         connection->release();
         return true;
     });
@@ -103,7 +109,7 @@ void Endpoint::drop_ended() {
 }
 
 bool Endpoint::receive() {
-    for (int count = 0; count < kDatagramsInOneTurn;) {
+    for (int count = 0; count < kDatagramsInOneTurn; ++count) {  // an empty one is work, too
         const auto burst = port_->receive();
         if (!burst) return false;
         if (burst->refused) refused(burst->peer);
@@ -116,9 +122,17 @@ bool Endpoint::receive() {
     return true;
 }
 
+std::vector<Connection*> Endpoint::connections_to(const Address& address) const {
+    std::vector<Connection*> result;
+    for (auto one = places_.lower_bound({address, nullptr}); one != places_.end() && one->first == address;
+         ++one)
+        result.push_back(one->second);
+    return result;
+}
+
 void Endpoint::refused(const Address& address) {
-    for (const auto& connection : connections_) {
-        if (connection->is_handshaking() && connection->address() == address) connection->refuse();
+    for (Connection* connection : connections_to(address)) {
+        if (connection->is_handshaking()) connection->refuse();
     }
 }
 
@@ -140,8 +154,8 @@ void Endpoint::take(const Burst& datagram) {
 // A datagram of a connection that we don't know. It may be the other end's word that it knows ours no longer:
 // such a one has a made-up id. If not, we say the same of this one.
 void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
-    for (const auto& connection : std::vector(connections_)) {
-        if (!connection->is_open() || connection->address() != datagram.peer) continue;
+    for (Connection* connection : connections_to(datagram.peer)) {
+        if (!connection->is_open()) continue;
         connection->receive(datagram);
         if (connection->end()) return;
     }
@@ -161,7 +175,7 @@ void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
                                                                random.data(), std::min(random.size(), most));
     if (size <= 0) return;
     const ByteView reset = ByteView(packet).first(static_cast<std::size_t>(size));
-    switchboard_->send({datagram.peer, reset, reset.size()});
+    switchboard_->answer({datagram.peer, reset, reset.size()});
 }
 
 // ---- Accepting ----
@@ -217,7 +231,7 @@ void Endpoint::ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& head
                                   &header.dcid, token.data(), static_cast<std::size_t>(token_size));
     if (size <= 0) return;
     const ByteView retry = ByteView(packet).first(static_cast<std::size_t>(size));
-    switchboard_->send({datagram.peer, retry, retry.size()});
+    switchboard_->answer({datagram.peer, retry, retry.size()});
 }
 
 std::shared_ptr<Connection> Endpoint::take_arrived() {
@@ -271,7 +285,7 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
     async::Task<Address> relayed;
     if (discovery_ && !to_relay) found = search.emplace(*discovery_, key).next();
     if (relay_ && !to_relay) relayed = relay_->find(key);
-    async::Sleep patience = async::sleep(found || relayed ? kTimeForAnswers : 0s);
+    async::Sleep patience = async::sleep(relayed ? kTimeForRelay : found ? kTimeForAnswers : 0s);
     End latest{End::By::Silence};
     for (;;) {
         auto event = co_await async::select(attempts.next(), found, relayed,
@@ -326,9 +340,11 @@ async::Task<> Endpoint::shut_down(std::uint64_t code, std::string reason) {
     shut_down_ = true;
     changed_.wake_all();
     close_all(code, reason);
-    co_await async::with_timeout(
-        kMostFarewell,
-        async::Until(changed_, [this] { return connections_.empty(); }, [] { return async::Unit(); }));
+    const auto nobody_is_left = [this] {  // of those who have ever answered: a silent relay hasn't
+        return std::ranges::none_of(connections_, &Connection::established_);
+    };
+    co_await async::with_timeout(kMostFarewell,
+                                 async::Until(changed_, nobody_is_left, [] { return async::Unit(); }));
 }
 
 }  // namespace pelisto::quic

@@ -35,7 +35,8 @@ public:
 
     // Tries all known addresses side by side, and those at which the device is found meanwhile: on the local
     // network, and a moment later at the relay. The first one where it proves its key wins. Fails when all
-    // have failed and a good second has passed in which nobody answered; a silent address takes ten.
+    // have failed and nobody has answered for a good second, or three with a relay; a silent address takes
+    // ten.
     async::Task<Result<std::shared_ptr<Connection>, End>> dial(Key key, std::vector<Address> known);
 
     // The next peer that has dialled and proved its key, whoever it is: it may do little until it is
@@ -63,6 +64,7 @@ private:
     void serve(Connection& connection);
     void drop_ended();
     void take(const Burst& datagram);
+    std::vector<Connection*> connections_to(const Address& address) const;
     void refused(const Address& address);
     void begin(const Burst& datagram);
     struct Handshakes {
@@ -80,6 +82,7 @@ private:
     const std::shared_ptr<Switchboard> switchboard_;
     std::vector<std::shared_ptr<Connection>> connections_;
     std::set<std::pair<async::Instant, Connection*>> schedule_;  // when each is due
+    std::set<std::pair<Address, Connection*>> places_;  // strangers ask for them: no look at thousands
     std::deque<std::shared_ptr<Connection>> arrived_;
     bool shut_down_ = false;
     async::WaitList changed_;

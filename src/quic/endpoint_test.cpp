@@ -280,6 +280,50 @@ TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
     run(flood());
 }
 
+// The same datagram again and again, and no room for answers.
+class Flood final : public Port {
+public:
+    explicit Flood(Bytes datagram) : datagram_(std::move(datagram)) {}
+
+    bool send(const Burst&) override {
+        sent += has_room;
+        return has_room;
+    }
+    std::optional<Burst> receive() override {
+        if (taken == kAll) return std::nullopt;
+        ++taken;
+        return Burst{MemoryNetwork::address(9), datagram_, datagram_.size()};
+    }
+    Task<> readable() override { co_await async::sleep(taken < kAll ? 0s : 1h); }
+    Task<> writable() override { co_await async::sleep(has_room ? 0s : 1s); }
+    Task<> network_changed() override { co_await async::sleep(1h); }
+    std::vector<Address> addresses() const override { return {}; }
+
+    static constexpr int kAll = 10'000;
+    int taken = 0;
+    int sent = 0;
+    bool has_room = false;
+
+private:
+    const Bytes datagram_;
+};
+
+Task<> hold_out(Bytes datagram) {
+    const auto port = std::make_shared<Flood>(std::move(datagram));
+    const Endpoint target(seed(2), {.port = port}, kProtocol);
+    while (port->taken == 0) co_await async::yield();
+    EXPECT_LT(port->taken, 1'000) << "before anybody else had a turn";
+    while (port->taken < Flood::kAll) co_await async::yield();
+    port->has_room = true;
+    co_await async::sleep(10s);
+    EXPECT_LT(port->sent, 10) << "were kept";
+}
+
+TEST(Endpoint, HoldsOutAgainstGarbage) {
+    run(hold_out({}));
+    run(hold_out(Bytes(60, 0x40)));
+}
+
 // ---- Peers that vanish, come back and move ----
 
 Task<> vanish() {
@@ -298,8 +342,19 @@ Task<> vanish() {
     EXPECT_LT(async::MonoClock::now() - start, 70s);
 }
 
+Task<> leave() {
+    Pair pair;
+    pair.network.unplug(2);
+    const auto dialling = async::start(pair.one.dial(pair.other.key(), {MemoryNetwork::address(2)}));
+    co_await async::sleep(2s);
+    const async::Instant start = async::MonoClock::now();
+    co_await pair.one.shut_down(0, "");
+    EXPECT_LT(async::MonoClock::now() - start, 100ms) << "for one that never answered";
+}
+
 TEST(Endpoint, NoticesSilence) {
     run(vanish());
+    run(leave());
 }
 
 Task<> restart(int crashed) {

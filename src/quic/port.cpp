@@ -128,9 +128,9 @@ private:
             const bool v6 = burst.peer.is_v6();
             control.add(v6 ? IPPROTO_IPV6 : IPPROTO_IP, v6 ? IPV6_TCLASS : IP_TOS, int{burst.congestion});
         }
-        // A refusal that is reported here belongs to an earlier datagram.
-        std::ptrdiff_t sent = -ECONNREFUSED;
-        for (int tries = 3; tries > 0 && (sent == -ECONNREFUSED || sent == -EINTR); --tries)
+        // An error that is reported here may belong to an earlier datagram, for somebody else.
+        std::ptrdiff_t sent = -EINTR;
+        for (int tries = 3; tries > 0 && sent < 0 && !is_full(sent); --tries)
             sent = socket_.send(burst.peer, message);
         return sent;
     }

@@ -5,6 +5,7 @@
 #include "platform/socket_address.h"
 #include "platform/system_error.h"
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -20,6 +21,8 @@ struct Burst {
     std::size_t size = 0;
     std::uint8_t congestion = 0;  // the mark that routers set instead of dropping (ECN)
     bool refused = false;         // came back: nobody listens there. Without bytes
+
+    ByteView first() const { return bytes.first(std::min(size, bytes.size())); }
 };
 
 // Where the datagrams of connections go out and come in: a socket, or in tests a network in memory.

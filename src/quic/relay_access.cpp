@@ -50,10 +50,15 @@ async::Task<std::optional<RelayName>> ask(std::shared_ptr<Connection> relay, Key
     co_return co_await question.ask(device);
 }
 
-// A relay that doesn't answer is given up.
+// A relay that says nothing for so long is given up. One that speaks has others to answer first.
 async::Task<std::optional<RelayName>> ask_in_time(std::shared_ptr<Connection> relay, Key device) {
-    const auto answer = co_await async::with_timeout(kAnswerLimit, ask(relay, device));
-    if (answer) co_return *answer;
+    auto answer = ask(relay, device);
+    async::Instant heard = async::MonoClock::now();
+    while (async::MonoClock::now() < heard + kAnswerLimit) {
+        auto event = co_await async::select(answer, async::sleep_until(heard + kAnswerLimit));
+        if (event.index() == 0) co_return std::get<0>(event);
+        heard = std::max(heard, relay->last_heard());
+    }
     relay->close(0, "");
     co_return std::nullopt;
 }

@@ -39,10 +39,12 @@ std::optional<Burst> EvenBursts::next() {
     if (!rest_) rest_ = port_->receive();
     if (!rest_) return std::nullopt;
     Burst next = *rest_;
-    const ByteView header = header_of(next.bytes);
+    const ByteView header = header_of(next.first());
     std::size_t end = next.size;
-    while (end < next.bytes.size() && std::ranges::equal(header_of(next.bytes.subspan(end)), header))
-        end += next.size;
+    for (Burst rest = next; end < next.bytes.size(); end += next.size) {
+        rest.bytes = next.bytes.subspan(end);
+        if (!std::ranges::equal(header_of(rest.first()), header)) break;
+    }
     if (end >= next.bytes.size()) {
         rest_.reset();
     } else {
@@ -85,8 +87,8 @@ bool RelayedPort::send(const Burst& burst) {
 std::optional<Burst> RelayedPort::receive() {
     for (;;) {
         const auto burst = bursts_.next();
-        if (!burst || burst->peer != relay_ || header_of(burst->bytes).empty()) return burst;
-        const auto header = RelayHeader::read(burst->bytes);
+        if (!burst || burst->peer != relay_ || header_of(burst->first()).empty()) return burst;
+        const auto header = RelayHeader::read(burst->first());
         if (!header || header->to != own_name_) continue;
         unpacked_.clear();
         for (std::size_t at = 0; at < burst->bytes.size(); at += burst->size) {

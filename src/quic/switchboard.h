@@ -33,6 +33,11 @@ public:
     // What the port has no room for waits here. Nobody should write more while something does.
     void send(const Burst& burst);
     void send_rest();
+
+    // For what anybody can ask for without end: lost where there is no room.
+    void answer(const Burst& burst) {
+        if (!is_full()) port_->send(burst);
+    }
     bool is_full() const { return !unsent_.empty(); }
 
     // Datagrams name their receiver by an id, of which a connection has several.

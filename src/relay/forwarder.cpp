@@ -34,7 +34,7 @@ async::Task<> Forwarder::run() {
         std::optional<quic::Burst> burst;
         do {
             for (int i = 0; i < kBurstsInOneTurn && (burst = bursts_.next()); ++i) {
-                const auto header = quic::RelayHeader::read(burst->bytes);
+                const auto header = quic::RelayHeader::read(burst->first());
                 if (header) {
                     pass_on(*header, *burst);
                 } else {

@@ -29,6 +29,7 @@ private:
 struct Guest {
     std::shared_ptr<quic::Connection> connection;
     Allowance allowance;
+    std::shared_ptr<quic::Connection> newer{};  // of the same device, which has asked nothing there yet
 };
 using Guests = std::map<quic::RelayName, Guest>;
 
@@ -47,8 +48,10 @@ public:
     std::optional<quic::Burst> receive() override;
     async::Task<> readable() override;
     async::Task<> writable() override { return port_->writable(); }
-    async::Task<> network_changed() override { return port_->network_changed(); }
     std::vector<quic::Address> addresses() const override { return port_->addresses(); }
+
+    // Devices look for the relay. It doesn't ask thousands of them whenever its machine gets an interface.
+    async::Task<> network_changed() override { co_await async::sleep_until(async::Instant::max()); }
 
 private:
     async::Task<> run();

@@ -10,6 +10,7 @@ namespace {
 using quic::Connection;
 
 constexpr const char* kTarget = "pelisto::relay";
+constexpr const char* kComeAgain = "the device has come again";
 
 // What one customer of a network has for himself.
 bool is_same_place(const quic::Address& one, const quic::Address& other) {
@@ -81,17 +82,30 @@ async::Task<> Relay::run() {
 // It is never admitted: one question at a time is all that it needs, and thousands of strangers take little.
 async::Task<> Relay::host(std::shared_ptr<Connection> guest) {
     const quic::RelayName name = name_of(guest->peer());
+    std::optional<quic::Stream> question;
+    // A device dials all addresses of the relay, and leaves every connection but one before it asks anything.
+    if (const auto old = guests_->find(name); old != guests_->end()) {
+        if (const auto other = std::exchange(old->second.newer, guest)) other->close(0, kComeAgain);
+        auto event =
+            co_await async::select(guest->accept(quic::Direction::Both), old->second.connection->ended());
+        if (event.index() == 0) {
+            question = std::get<0>(std::move(event));
+            if (!question) co_return;
+        }
+    }
     // One that comes again has lost its old connection.
     if (const auto old = guests_->find(name); old != guests_->end()) {
         const auto connection = old->second.connection;
         guests_->erase(old);
-        connection->close(0, "the device has come again");
+        connection->close(0, kComeAgain);
     }
     if (!has_room_for(*guest)) co_return guest->close(0, "too many devices");
     const Place place(*guests_, name, {guest, Allowance(limits_.bytes_a_second)});
-    while (auto question = co_await guest->accept(quic::Direction::Both)) {
+    if (!question) question = co_await guest->accept(quic::Direction::Both);
+    while (question) {
         co_await answer(*std::move(question));
         guest->renew_room();
+        question = co_await guest->accept(quic::Direction::Both);
     }
 }
 

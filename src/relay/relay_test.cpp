@@ -30,7 +30,11 @@ struct Link {
 
 // Two devices behind routers of their own, and a relay that both can reach.
 struct Scene {
-    explicit Scene(const Limits& its_limits = {}) : limits(its_limits) { start_relay(); }
+    explicit Scene(const Limits& its_limits = {}, Duration delay = 5ms)
+        : limits(its_limits),
+          network({.delay = delay}) {
+        start_relay();
+    }
 
     std::unique_ptr<Endpoint> join(int device, bool behind_router = true) {
         quic::Network place = network.join(device);
@@ -49,7 +53,7 @@ struct Scene {
     }
 
     const Limits limits;
-    MemoryNetwork network{{.delay = 5ms}};
+    MemoryNetwork network;
     std::unique_ptr<Relay> relay;
     std::optional<async::Running<void>> serving;
 };
@@ -169,6 +173,27 @@ TEST(Relay, IsFoundAgain) {
     run(restart());
 }
 
+// The system joins datagrams in a row. What a short one lacks isn't in the next.
+Task<> hear_short_ones() {
+    const quic::Address any_port = quic::Address::parse("127.0.0.1:0").value();
+    const auto relay = quic::open_port(any_port).value();
+    const auto device = quic::open_port(any_port).value();
+    quic::RelayedPort port(device);
+    quic::RelayName name;
+    name.fill(7);
+    port.use_relay(relay->addresses().front(), name);
+    constexpr std::size_t kShort = quic::RelayHeader::kSize - 1;
+    Bytes bytes(4 * kShort, 7);
+    for (std::size_t at = 0; at < bytes.size(); at += kShort) bytes[at] = quic::RelayHeader::kFirstByte;
+    relay->send({device->addresses().front(), bytes, kShort});
+    co_await device->readable();
+    EXPECT_FALSE(port.receive());
+}
+
+TEST(Relay, SendsNothingTooShort) {
+    async::Loop().run(hear_short_ones());
+}
+
 // Counts what a relay would take for a packet between two others.
 class CountingPort final : public quic::Port {
 public:
@@ -211,6 +236,54 @@ TEST(Relay, TakesNoPacketForAnotherKind) {
     run(look_at_first_bytes());
 }
 
+// A device dials all addresses of the relay at once, and keeps the connection that was the quickest.
+Task<> come_twice() {
+    Scene scene;
+    {
+        Endpoint device(seed(1), scene.network.join(1), quic::kRelayProtocol);
+        std::vector<std::shared_ptr<Connection>> dialled;
+        for (int i = 0; i < 3; ++i) {
+            const auto connection =
+                co_await device.dial(scene.relay->key(), {MemoryNetwork::address(kRelay)});
+            dialled.push_back(*connection);
+            co_await async::sleep(50ms);
+        }
+        EXPECT_TRUE(dialled[0]->is_open());
+        EXPECT_FALSE(dialled[1]->is_open()) << "or one device could have thousands";
+        dialled[0]->close(0, "");
+        co_await async::sleep(50ms);
+        EXPECT_TRUE(dialled[2]->is_open());
+        scene.network.unplug(1);
+    }
+    const auto again = scene.join(1);
+    const auto other = scene.join(2);
+    co_await async::sleep(1s);
+    co_await link(*other, *again);
+}
+
+TEST(Relay, KnowsWhereADeviceIs) {
+    run(come_twice());
+}
+
+Task<> change_its_network() {
+    MemoryNetwork network;
+    const auto port = std::make_shared<CountingPort>(network.join(kRelay).port);
+    Relay relay(seed(kRelay), port);
+    const auto serving = async::start(relay.run());
+    Endpoint device(seed(1), network.join(1), quic::kRelayProtocol);
+    const auto guest = co_await device.dial(relay.key(), {MemoryNetwork::address(kRelay)});
+    EXPECT_TRUE(guest);
+    co_await async::sleep(10s);
+    const int before = port->all;
+    network.move(kRelay, kRelay);
+    co_await async::sleep(10s);
+    EXPECT_EQ(port->all, before);
+}
+
+TEST(Relay, LeavesItsGuestsInPeace) {
+    run(change_its_network());
+}
+
 // More than a stranger may say at once.
 Task<> ask_often() {
     Scene scene;
@@ -229,6 +302,30 @@ Task<> ask_often() {
 
 TEST(Relay, AnswersAsLongAsItIsAsked) {
     run(ask_often());
+}
+
+// On a slow line, where each question has to wait for those before it.
+Task<> look_for_many() {
+    Scene scene({}, 500ms);
+    const auto one = scene.join(1);
+    const auto other = scene.join(2);
+    co_await async::sleep(5s);
+    const auto dialled = co_await one->dial(other->key(), {});
+    if (!dialled) co_return ADD_FAILURE() << dialled.error().text();
+    const Link stands{*dialled, co_await other->accept()};
+    stands.accepted->admit();
+    co_await carry(stands, 1'000);
+    async::TaskSet<Result<std::shared_ptr<Connection>, quic::End>> dials;
+    for (int i = 100; i < 120; ++i)
+        dials.spawn(one->dial(ed25519_public_key(seed(i)), {MemoryNetwork::address(9)}));
+    for (int i = 0; i < 20; ++i) {
+        const Duration time = co_await carry(stands, 1'000);
+        EXPECT_LT(time, 2s) << i;
+    }
+}
+
+TEST(Relay, IsKeptWhileManyAreLookedFor) {
+    run(look_for_many());
 }
 
 // ---- Strangers ----
@@ -281,7 +378,7 @@ Task<> pretend() {
     EXPECT_EQ(other->connections(), before);
 
     for (std::size_t size = 0; size < 60; ++size) {
-        const Bytes garbage(size, 1);
+        const Bytes garbage(size, quic::RelayHeader::kFirstByte);
         port->send({MemoryNetwork::address(kRelay), garbage, std::max<std::size_t>(size, 1)});
     }
     co_await carry(real, 100'000);

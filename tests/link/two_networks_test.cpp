@@ -82,5 +82,27 @@ TEST(TwoNetworks, HoldOneLink) {
     loop.run(live(here, there));
 }
 
+// The system tells of the one that is gone when the next datagram is sent, whoever that is for.
+Task<> send_past_one_that_is_gone() {
+    const auto address = [](const char* text) { return *quic::Address::parse(text); };
+    const auto from = quic::open_port(address("10.77.0.1:0")).value();
+    const auto to = quic::open_port(address("10.77.0.1:0")).value();
+    const Bytes bytes(100);
+    from->send({address("10.77.0.9:9"), bytes, bytes.size()});
+    co_await from->readable();
+    from->send({to->addresses().front(), bytes, bytes.size()});
+    EXPECT_TRUE(to->receive());
+}
+
+TEST(TwoNetworks, LoseNothingForOneThatIsGone) {
+    testing::OwnNetwork there;
+    testing::OwnNetwork here;
+    if (!there.enter_new() || !here.enter_new() ||
+        !there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24") ||
+        !testing::run("ip ntable change name arp_cache dev cable retrans 10 mcast_probes 1"))
+        GTEST_SKIP() << "this system lets nobody make networks of his own";
+    async::Loop().run(send_past_one_that_is_gone());
+}
+
 }  // namespace
 }  // namespace pelisto::link
