@@ -88,7 +88,9 @@ HttpRequest Firestore::request(std::string_view operation, const json::Value& bo
 
 async::Task<CloudResult<HttpResponse>> Firestore::send(std::uint64_t epoch, HttpRequest request) const {
     if (session_->is_changing()) co_return std::unexpected(CloudFailure::Conflict);
-    auto token = co_await session_->token(epoch, user_id_);
+    // In tasks of their own: whoever follows a list may not be asked for a while, since its owner waits for
+    // another request, and must not keep the session from that one.
+    auto token = co_await async::start(session_->token(epoch, user_id_));
     if (!token) co_return failure(token);
     request.bearer = *token;
     auto answer = co_await session_->http().send(std::move(request));
@@ -100,7 +102,7 @@ async::Task<CloudResult<HttpResponse>> Firestore::send(std::uint64_t epoch, Http
         refused = co_await is_refused(*token);
     }
     if (refused) {
-        co_await session_->reject_token(epoch, *std::move(token));
+        co_await async::start(session_->reject_token(epoch, *std::move(token)));
         co_return std::unexpected(CloudFailure::Unauthorized);
     }
     if (session_->epoch() != epoch) co_return std::unexpected(CloudFailure::Unauthorized);

@@ -95,6 +95,23 @@ TEST(Firestore, HandsNothingOutAfterTheAccountHasChanged) {
     play(change_the_account_meanwhile);
 }
 
+// As the owner of a stream of lists does, which waits for one request and then for another.
+Task<> leave_a_request_alone(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    co_await async::sleep(std::chrono::hours(1));
+    fleet.cloud().delay = [] { return std::chrono::seconds(1); };
+    auto left = store.get(epoch, kDevice);
+    co_await async::select(left, async::sleep(std::chrono::milliseconds(500)));  // it renews the token
+    const auto other = co_await async::with_timeout(std::chrono::minutes(1), store.get(epoch, kDevice));
+    EXPECT_TRUE(other && *other);
+    EXPECT_EQ(failure_of(co_await left), "");
+}
+
+TEST(Firestore, ARequestThatNobodyAsksForHoldsUpNoOther) {
+    play(leave_a_request_alone);
+}
+
 Task<> get_documents(TestFleet& fleet) {
     const Firestore store = fleet.device().firestore();
     const std::uint64_t epoch = fleet.session().epoch();

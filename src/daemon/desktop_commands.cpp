@@ -183,10 +183,11 @@ Task<Answer> Controller::apply(effect::ChangeArrangement effect) {
     if (!placeable) co_return std::unexpected("Cihaz haritaya yerleştirilemiyor.");
 
     const std::shared_ptr<cloud::ArrangementStore> store = map->store;
-    const auto arrangement = co_await store->edit(std::move(effect.ops));
-    if (!arrangement) co_return std::unexpected(arrangement.error().text());
+    const auto edited = co_await store->edit(std::move(effect.ops));
+    if (!edited) co_return std::unexpected(edited.error().text());
+    // Others may have edited the map since, so what this edit alone has led to may never be shown.
     co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
-        return desktop.fleet.arrangement.tiles == arrangement->tiles;
+        return desktop.fleet.arrangement.tiles == store->view().arrangement.tiles;
     });
 }
 

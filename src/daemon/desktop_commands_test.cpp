@@ -104,6 +104,18 @@ TEST(DesktopCommands, ChangeTheFleetAndShowIt) {
     play(change_the_fleet);
 }
 
+// Each finds the map as the others leave it.
+Task<> arrange_at_once(Desk& desk) {
+    const auto place = [&](int device, int x) {
+        return desk.change(effect::ChangeArrangement({model::Place(device_id(device), {x, 0})}));
+    };
+    const auto done = co_await async::join(place(1, 0), place(2, 1), place(1, 2), place(2, 3));
+    EXPECT_EQ(done, std::tuple("", "", "", ""));
+}
+TEST(DesktopCommands, TakeEditsOfTheMapAtOnce) {
+    play(arrange_at_once);
+}
+
 Task<> refuse(Desk& desk) {
     const std::string missing = "Bu masaüstü işlemi bu kurulumda kullanılamıyor.";
     const std::string unconfirmed = "İşlem için EVET onayı gerekli.";
