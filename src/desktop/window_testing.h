@@ -16,12 +16,13 @@ public:
     explicit Person(Window& window) : window_(window) {}
 
     ::testing::AssertionResult sees(const QString& text) {
+        QCoreApplication::sendPostedEvents();  // or it is still the page before the last click
         if (QTest::qWaitFor([&] { return find(text) != nullptr; }, 10'000))
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure() << "nothing says " << text.toStdString();
     }
     ::testing::AssertionResult misses(const QString& text) {
-        if (QTest::qWaitFor([&] { return find(text) == nullptr; }, 10'000))
+        if (QTest::qWaitFor([&] { return find(text, true) == nullptr; }, 10'000))
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure() << "something still says " << text.toStdString();
     }
@@ -64,11 +65,11 @@ public:
 
 private:
     // What says just that, or begins with it, or says it among other things.
-    QWidget* find(const QString& text) {
+    QWidget* find(const QString& text, bool also_disabled = false) {
         QWidget* found = nullptr;
         for (QWidget* widget : window_.widgets().findChildren<QWidget*>()) {
             const QString name = widget->accessibleName();
-            if (!widget->isEnabled() || !name.contains(text)) continue;
+            if (!(widget->isEnabled() || also_disabled) || !name.contains(text)) continue;
             if (name == text && widget->focusPolicy() != Qt::NoFocus) return widget;
             if (!found || name == text) found = widget;
         }
