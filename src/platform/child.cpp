@@ -70,6 +70,13 @@ void become(char* const* arguments) {
     ::execvp(arguments[0], arguments);
 }
 
+// Some launchers leave us with the ends of children ignored: then nobody could tell how they went.
+void mind_the_ends_of_children() {
+    struct sigaction present{};
+    ::sigaction(SIGCHLD, nullptr, &present);
+    if (present.sa_handler == SIG_IGN) ::signal(SIGCHLD, SIG_DFL);
+}
+
 // Returns once the program runs, or with the reason why it doesn't.
 SystemResult<pid_t> start_process(const std::filesystem::path& program,
                                   const std::vector<std::string>& arguments, const Preparation& prepare) {
@@ -82,6 +89,7 @@ SystemResult<pid_t> start_process(const std::filesystem::path& program,
     const Descriptor failure_reader(ends[0]);
     Descriptor failure_writer(ends[1]);
 
+    mind_the_ends_of_children();
     // No handler of ours may run in the new process: it would speak to our loop.
     sigset_t all;
     sigset_t before;
@@ -170,7 +178,7 @@ std::optional<int> Child::status() {
     const pid_t ended = ::waitpid(process_, &how, WNOHANG);
     if (ended == 0) return std::nullopt;
     if (ended < 0) {
-        status_ = 1;  // whoever started us has us ignore the ends of children: how it went is lost
+        status_ = 1;  // somebody else has waited for it: how it went is lost
     } else {
         status_ = exit_status(how);
     }

@@ -42,6 +42,17 @@ TEST(Child, GetsItsArgumentsAsTheyAreAndNoneOfOurDescriptors) {
     ::close(ours);
 }
 
+TEST(Child, TellsHowItEndedWhoeverHasStartedUs) {
+    std::signal(SIGCHLD, SIG_IGN);  // as some launchers leave their programs
+    Loop loop;
+    auto child = Child::start("sh", {"-c", "exit 3"});
+    ASSERT_TRUE(child);
+    EXPECT_EQ(loop.run(ended(*child)), 3);
+    child = Child::watch_detached("sh", {"-c", "exit 3"});
+    ASSERT_TRUE(child);
+    EXPECT_EQ(loop.run(ended(*child)), 3);
+}
+
 TEST(Child, ThatCannotStartIsAnError) {
     const TestFolder folder;
     ASSERT_TRUE(create_file(folder / "text", "no program"));

@@ -21,6 +21,7 @@ struct Release {
         g_main_context_pop_thread_default(context);
         g_main_context_unref(context);
     }
+    void operator()(GDBusConnection* bus) const { g_object_unref(bus); }
     void operator()(SecretService* service) const { g_object_unref(service); }
     void operator()(SecretCollection* collection) const { g_object_unref(collection); }
     void operator()(GHashTable* attributes) const { g_hash_table_unref(attributes); }
@@ -60,8 +61,13 @@ public:
               secret_attributes_build(&kSchema, "service", "Pelisto", "username", name.c_str(), nullptr)) {
         g_main_context_push_thread_default(context_.get());
         GError* error = nullptr;
-        service_.reset(secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION,
-                                                nullptr, &error));
+        bus_.reset(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &error));
+        if (bus_) {
+            // Else a session that ends during the call would take this process with it.
+            g_dbus_connection_set_exit_on_close(bus_.get(), FALSE);
+            service_.reset(secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION,
+                                                    nullptr, &error));
+        }
         no_service_.reset(error);
     }
 
@@ -113,6 +119,7 @@ private:
     Owned<GMainContext> context_;  // gets the events of this connection; nobody reads those of the process
     Owned<GHashTable> attributes_;
     Owned<GError> no_service_;
+    Owned<GDBusConnection> bus_;  // the same that the library uses
     Owned<SecretService> service_;
 };
 

@@ -1,8 +1,11 @@
 #include "platform/keyring.h"
 
+#include "async/async.h"
+#include "async/blocking.h"
 #include "platform/keyring_testing.h"
 
 #include <gtest/gtest.h>
+#include <systemd/sd-bus.h>
 
 namespace pelisto::platform {
 namespace {
@@ -48,6 +51,41 @@ TEST(Keyring, NeverTakesALockedOrMissingOneForEmpty) {
 
     person.emplace();  // the desktop's session has been started again
     EXPECT_EQ(read(keyring, "one"), "none");
+}
+
+int never_answer(sd_bus_message*, void* asked, sd_bus_error*) {
+    static_cast<async::Notify*>(asked)->notify();
+    return 1;
+}
+
+constexpr sd_bus_vtable kSilentKeyring[]{
+    SD_BUS_VTABLE_START(0),
+    SD_BUS_METHOD("OpenSession", "sv", "vo", never_answer, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_VTABLE_END,
+};
+
+async::Task<> end_session(async::Notify& asked, std::optional<testing::TestBus>& session) {
+    co_await asked.notified();
+    session.reset();
+}
+
+async::Task<> end_session_during_a_call() {
+    std::optional<testing::TestBus> session(std::in_place);
+    async::Notify asked;
+    testing::TestService person("/org/freedesktop/secrets", "org.freedesktop.Secret.Service", kSilentKeyring,
+                                &asked);
+    co_await person.appear("org.freedesktop.secrets");
+    const auto call = [] {
+        Keyring keyring;
+        return read(keyring, "one");
+    };
+    const auto [answer, ended] =
+        co_await async::join(async::run_patiently(call), end_session(asked, session));
+    EXPECT_EQ(answer, "refused");
+}
+
+TEST(Keyring, LetsThisProcessLiveWhenTheSessionEnds) {
+    async::Loop().run(end_session_during_a_call());
 }
 
 }  // namespace
