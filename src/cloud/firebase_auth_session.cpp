@@ -99,8 +99,14 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
         if (!dropped) co_return failure(dropped);
         co_return std::unexpected(CloudFailure::InvalidRefreshToken);
     }
+    const bool is_new = refreshed->tokens.refresh_token != session_->tokens.refresh_token;
     session_->tokens = std::move(refreshed->tokens);
-    co_return co_await keep(session_->user.user_id, session_->tokens.refresh_token, &AccountMemory::renew);
+    // Mostly it is the same one again, which nobody should have to open their keyring for. Where it refused
+    // that one before, it is asked once more, but nothing is lost if it still does.
+    if (!is_new && is_kept_) co_return CloudResult<void>();
+    auto kept = co_await keep(session_->user.user_id, session_->tokens.refresh_token, &AccountMemory::renew);
+    if (!is_new) co_return CloudResult<void>();
+    co_return kept;
 }
 
 async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string id_token) {
@@ -171,6 +177,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
                                                          Remember remember) {
     if (!store_) co_return CloudResult<void>();
     ++store_changes_;
+    is_kept_ = false;
     // Each of these is begun in its turn, even without any patience left.
     const async::Instant deadline = async::later(async::MonoClock::now(), kStorePatience);
     const auto patience = [deadline] { return deadline - async::MonoClock::now(); };
@@ -179,6 +186,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
     }
     auto kept = co_await async::with_timeout(patience(), store_->replace(std::move(refresh_token)));
     if (kept && !*kept) co_return *kept;
+    is_kept_ = kept.has_value();
     if (memory_) co_await async::with_timeout(patience(), memory_->confirm());
     co_return CloudResult<void>();
 }
@@ -186,6 +194,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
 async::Task<CloudResult<void>> FirebaseAuthSession::remove() {
     if (!store_) co_return CloudResult<void>();
     ++store_changes_;
+    is_kept_ = false;
     auto removed = co_await store_->replace(std::nullopt);
     // Without its token the record holds for nobody, so it may stay where it can't be removed.
     if (removed && memory_) co_await memory_->forget();

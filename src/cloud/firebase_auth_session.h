@@ -82,6 +82,7 @@ private:
     const std::shared_ptr<RefreshTokenStore> store_;
     const std::shared_ptr<AccountMemory> memory_;
     std::uint64_t store_changes_ = 0;
+    bool is_kept_ = false;  // as far as is known, the store has the present refresh token
     IdentityService identity_;
     async::Watch<std::uint64_t> epoch_;
     async::Watch<std::optional<SignedInUser>> user_;

@@ -347,6 +347,36 @@ TEST(FirebaseAuthSession, GivesTokensWhileTheKeyringWaits) {
     EXPECT_EQ(async::testing::trouble_everywhere(need_tokens), 4);
 }
 
+// The service mostly gives the same refresh token again.
+Task<> renew_with_the_same_refresh_token() {
+    TestSession test;
+    const auto sign_in = [&] {
+        test.cloud.respond("POST accounts:signInWithIdp",
+                           {.body = sign_in_answer(R"("expiresIn":"3600","localId":"ada")")});
+        return test.sign_in();
+    };
+    constexpr const char* kRenewal =
+        R"({"user_id":"ada","id_token":"new","refresh_token":"r","expires_in":"3600"})";
+
+    EXPECT_TRUE(co_await sign_in());
+    test.store->lock();
+    co_await async::sleep(1h);
+    test.cloud.respond("POST token", {.body = kRenewal});
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_EQ(co_await test.session->token(1), "new");
+    EXPECT_EQ(async::MonoClock::now(), start) << "the keyring was asked for what it has";
+
+    EXPECT_TRUE(co_await sign_in()) << "which the keyring doesn't get to know";
+    test.store->broken = true;
+    co_await async::sleep(1h);
+    test.cloud.respond("POST token", {.body = kRenewal});
+    EXPECT_EQ(co_await test.session->token(1), "new");
+}
+
+TEST(FirebaseAuthSession, NeedsNoKeyringForATokenThatItHas) {
+    play(renew_with_the_same_refresh_token());
+}
+
 Task<> sign_out_before_the_keyring_opens() {
     TestSession test;
     test.store->lock();
