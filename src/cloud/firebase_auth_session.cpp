@@ -61,7 +61,7 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
     if (!stored) co_return failure(stored);
     if (!*stored) co_return std::nullopt;
 
-    auto refreshed = co_await identity_.exchange_refresh(std::move(**stored));
+    auto refreshed = co_await unless_leaving(identity_.exchange_refresh(std::move(**stored)));
     if (!refreshed) {
         if (refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
         auto removed = co_await remove();
@@ -70,7 +70,8 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
     }
     auto kept = co_await keep(refreshed->user_id, refreshed->tokens.refresh_token, &AccountMemory::remember);
     if (!kept) co_return failure(kept);
-    auto user = co_await identity_.look_up(refreshed->tokens.id_token, std::move(refreshed->user_id));
+    auto user =
+        co_await unless_leaving(identity_.look_up(refreshed->tokens.id_token, std::move(refreshed->user_id)));
     if (!user) co_return failure(user);
     publish(Session{*user, std::move(refreshed->tokens)});
     co_return *std::move(user);
@@ -92,7 +93,7 @@ async::Task<CloudResult<std::string>> FirebaseAuthSession::token(std::uint64_t e
 }
 
 async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
-    auto refreshed = co_await identity_.exchange_refresh(session_->tokens.refresh_token);
+    auto refreshed = co_await unless_leaving(identity_.exchange_refresh(session_->tokens.refresh_token));
     if (!refreshed && refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
     if (!refreshed || refreshed->user_id != session_->user.user_id) {
         auto dropped = co_await drop_credentials();
@@ -124,6 +125,11 @@ async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string
 // ---- Signing out ----
 
 async::Task<CloudResult<void>> FirebaseAuthSession::sign_out() {
+    struct Leaving {
+        explicit Leaving(async::Watch<int>& its_count) : count(its_count) { count.set(count.get() + 1); }
+        ~Leaving() { count.set(count.get() - 1); }
+        async::Watch<int>& count;
+    } const leaving(leaving_);
     const auto lock = co_await lock_.lock();
     // However long it takes: with the token still there, the next run would sign the person in again.
     auto removed = co_await remove();
@@ -156,6 +162,15 @@ async::Task<CloudResult<AccountDeletion>> FirebaseAuthSession::delete_account(st
 }
 
 // ---- The session itself ----
+
+template <class T>
+async::Task<CloudResult<T>> FirebaseAuthSession::unless_leaving(async::Task<CloudResult<T>> request) {
+    auto leaving = leaving_.subscribe();
+    if (leaving.get() > 0) co_return std::unexpected(CloudFailure::Conflict);
+    auto first = co_await async::select(request, leaving.changed());
+    if (first.index() == 1) co_return std::unexpected(CloudFailure::Conflict);
+    co_return std::get<0>(std::move(first));
+}
 
 // Whoever's credentials were refused is signed out, even if the keyring keeps its entry.
 async::Task<CloudResult<void>> FirebaseAuthSession::drop_credentials() {
