@@ -41,7 +41,7 @@ public:
     // Without a token, removes what is there; nothing there is a success too.
     virtual async::Task<CloudResult<void>> replace(std::optional<std::string> token) = 0;
 
-    // The person has just asked to sign in: if they left it locked before, it may ask them once more.
+    // The person has just asked to sign in or out: if they left it locked before, it may ask them once more.
     virtual void ask_again() {}
 };
 

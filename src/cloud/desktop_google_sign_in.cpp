@@ -138,6 +138,7 @@ async::Task<CloudResult<SignedInUser>> DesktopGoogleSignIn::sign_in_with_browser
 
 async::Task<CloudResult<void>> DesktopGoogleSignIn::sign_out() {
     const auto lock = co_await lock_.lock();
+    store_->ask_again();
     auto removed = co_await store_->replace(std::nullopt);
     if (!removed) co_return removed;
     co_return co_await session_->sign_out();

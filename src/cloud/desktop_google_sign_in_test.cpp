@@ -1,7 +1,9 @@
 #include "cloud/desktop_google_sign_in.h"
 
 #include "async/testing.h"
+#include "cloud/desktop_refresh_token_store.h"
 #include "cloud/testing.h"
+#include "platform/keyring_testing.h"
 #include "tests/cloud/configuration.h"
 #include "tests/cloud/http.h"
 
@@ -158,6 +160,24 @@ Task<> fail_to_sign_in() {
 
 TEST(DesktopGoogleSignIn, AFailureLeavesWhoWasSignedIn) {
     play(fail_to_sign_in());
+}
+
+Task<> sign_out_twice(platform::testing::TestKeyring& keyring) {
+    const TestSession test;
+    const auto store =
+        *DesktopRefreshTokenStore::for_google(client(), "default", std::make_shared<platform::Keyring>());
+    DesktopGoogleSignIn google(client(), store, test.session, nullptr);
+    EXPECT_TRUE(co_await store->replace("token"));
+    keyring.lock();
+    for (const int windows : {1, 2}) {
+        EXPECT_EQ(outcome(co_await google.sign_out()), "CredentialStorage");
+        EXPECT_EQ(keyring.windows(), windows);
+    }
+}
+
+TEST(DesktopGoogleSignIn, AsksForTheKeyringEachTimeThatThePersonSignsOut) {
+    platform::testing::TestKeyring keyring;
+    play(sign_out_twice(keyring));
 }
 
 Task<> sign_in_twice() {

@@ -61,7 +61,7 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
     if (!stored) co_return failure(stored);
     if (!*stored) co_return std::nullopt;
 
-    auto refreshed = co_await identity_.exchange_refresh(std::move(**stored));
+    auto refreshed = co_await unless_leaving(identity_.exchange_refresh(std::move(**stored)));
     if (!refreshed) {
         if (refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
         auto removed = co_await remove();
@@ -70,7 +70,8 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
     }
     auto kept = co_await keep(refreshed->user_id, refreshed->tokens.refresh_token, &AccountMemory::remember);
     if (!kept) co_return failure(kept);
-    auto user = co_await identity_.look_up(refreshed->tokens.id_token, std::move(refreshed->user_id));
+    auto user =
+        co_await unless_leaving(identity_.look_up(refreshed->tokens.id_token, std::move(refreshed->user_id)));
     if (!user) co_return failure(user);
     publish(Session{*user, std::move(refreshed->tokens)});
     co_return *std::move(user);
@@ -92,15 +93,21 @@ async::Task<CloudResult<std::string>> FirebaseAuthSession::token(std::uint64_t e
 }
 
 async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
-    auto refreshed = co_await identity_.exchange_refresh(session_->tokens.refresh_token);
+    auto refreshed = co_await unless_leaving(identity_.exchange_refresh(session_->tokens.refresh_token));
     if (!refreshed && refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
     if (!refreshed || refreshed->user_id != session_->user.user_id) {
         auto dropped = co_await drop_credentials();
         if (!dropped) co_return failure(dropped);
         co_return std::unexpected(CloudFailure::InvalidRefreshToken);
     }
+    const bool is_new = refreshed->tokens.refresh_token != session_->tokens.refresh_token;
     session_->tokens = std::move(refreshed->tokens);
-    co_return co_await keep(session_->user.user_id, session_->tokens.refresh_token, &AccountMemory::renew);
+    // Mostly it is the same one again, which nobody should have to open their keyring for. Where it refused
+    // that one before, it is asked once more, but nothing is lost if it still does.
+    if (!is_new && is_kept_) co_return CloudResult<void>();
+    auto kept = co_await keep(session_->user.user_id, session_->tokens.refresh_token, &AccountMemory::renew);
+    if (!is_new) co_return CloudResult<void>();
+    co_return kept;
 }
 
 async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string id_token) {
@@ -118,6 +125,11 @@ async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string
 // ---- Signing out ----
 
 async::Task<CloudResult<void>> FirebaseAuthSession::sign_out() {
+    struct Leaving {
+        explicit Leaving(async::Watch<int>& its_count) : count(its_count) { count.set(count.get() + 1); }
+        ~Leaving() { count.set(count.get() - 1); }
+        async::Watch<int>& count;
+    } const leaving(leaving_);
     const auto lock = co_await lock_.lock();
     // However long it takes: with the token still there, the next run would sign the person in again.
     auto removed = co_await remove();
@@ -151,6 +163,15 @@ async::Task<CloudResult<AccountDeletion>> FirebaseAuthSession::delete_account(st
 
 // ---- The session itself ----
 
+template <class T>
+async::Task<CloudResult<T>> FirebaseAuthSession::unless_leaving(async::Task<CloudResult<T>> request) {
+    auto leaving = leaving_.subscribe();
+    if (leaving.get() > 0) co_return std::unexpected(CloudFailure::Conflict);
+    auto first = co_await async::select(request, leaving.changed());
+    if (first.index() == 1) co_return std::unexpected(CloudFailure::Conflict);
+    co_return std::get<0>(std::move(first));
+}
+
 // Whoever's credentials were refused is signed out, even if the keyring keeps its entry.
 async::Task<CloudResult<void>> FirebaseAuthSession::drop_credentials() {
     const auto removed = co_await async::with_timeout(kStorePatience, remove());
@@ -171,6 +192,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
                                                          Remember remember) {
     if (!store_) co_return CloudResult<void>();
     ++store_changes_;
+    is_kept_ = false;
     // Each of these is begun in its turn, even without any patience left.
     const async::Instant deadline = async::later(async::MonoClock::now(), kStorePatience);
     const auto patience = [deadline] { return deadline - async::MonoClock::now(); };
@@ -179,6 +201,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
     }
     auto kept = co_await async::with_timeout(patience(), store_->replace(std::move(refresh_token)));
     if (kept && !*kept) co_return *kept;
+    is_kept_ = kept.has_value();
     if (memory_) co_await async::with_timeout(patience(), memory_->confirm());
     co_return CloudResult<void>();
 }
@@ -186,6 +209,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
 async::Task<CloudResult<void>> FirebaseAuthSession::remove() {
     if (!store_) co_return CloudResult<void>();
     ++store_changes_;
+    is_kept_ = false;
     auto removed = co_await store_->replace(std::nullopt);
     // Without its token the record holds for nobody, so it may stay where it can't be removed.
     if (removed && memory_) co_await memory_->forget();

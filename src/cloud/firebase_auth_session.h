@@ -67,6 +67,8 @@ private:
     async::Task<CloudResult<SignedInUser>> sign_in(Credential kind, std::string credential);
 
     // These need the lock.
+    template <class T>
+    async::Task<CloudResult<T>> unless_leaving(async::Task<CloudResult<T>> request);
     async::Task<CloudResult<void>> refresh_locked();
     async::Task<CloudResult<void>> drop_credentials();
     void publish(std::optional<Session> next);
@@ -82,6 +84,7 @@ private:
     const std::shared_ptr<RefreshTokenStore> store_;
     const std::shared_ptr<AccountMemory> memory_;
     std::uint64_t store_changes_ = 0;
+    bool is_kept_ = false;  // as far as is known, the store has the present refresh token
     IdentityService identity_;
     async::Watch<std::uint64_t> epoch_;
     async::Watch<std::optional<SignedInUser>> user_;
@@ -91,6 +94,10 @@ private:
     async::Mutex gate_;
     async::Mutex lock_;
     std::optional<Session> session_;
+
+    // How many wait to sign out. For them, requests under the lock end with Conflict: on a silent network
+    // each would keep them for half a minute.
+    async::Watch<int> leaving_;
 };
 
 }  // namespace pelisto::cloud

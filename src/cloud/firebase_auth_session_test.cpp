@@ -347,6 +347,63 @@ TEST(FirebaseAuthSession, GivesTokensWhileTheKeyringWaits) {
     EXPECT_EQ(async::testing::trouble_everywhere(need_tokens), 4);
 }
 
+// The service mostly gives the same refresh token again.
+Task<> renew_with_the_same_refresh_token() {
+    TestSession test;
+    const auto sign_in = [&] {
+        test.cloud.respond("POST accounts:signInWithIdp",
+                           {.body = sign_in_answer(R"("expiresIn":"3600","localId":"ada")")});
+        return test.sign_in();
+    };
+    constexpr const char* kRenewal =
+        R"({"user_id":"ada","id_token":"new","refresh_token":"r","expires_in":"3600"})";
+
+    EXPECT_TRUE(co_await sign_in());
+    test.store->lock();
+    co_await async::sleep(1h);
+    test.cloud.respond("POST token", {.body = kRenewal});
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_EQ(co_await test.session->token(1), "new");
+    EXPECT_EQ(async::MonoClock::now(), start) << "the keyring was asked for what it has";
+
+    EXPECT_TRUE(co_await sign_in()) << "which the keyring doesn't get to know";
+    test.store->broken = true;
+    co_await async::sleep(1h);
+    test.cloud.respond("POST token", {.body = kRenewal});
+    EXPECT_EQ(co_await test.session->token(1), "new");
+}
+
+TEST(FirebaseAuthSession, NeedsNoKeyringForATokenThatItHas) {
+    play(renew_with_the_same_refresh_token());
+}
+
+Task<> sign_out_of_a_silent_network() {
+    TestSession test;
+    co_await test.sign_in();
+    co_await async::sleep(1h);
+    test.cloud.delay = [] { return Duration(24h); };
+    auto asking = async::start(ask_ten_times(test.session));
+    co_await async::sleep(1s);
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_TRUE(co_await test.session->sign_out());
+    EXPECT_EQ(async::MonoClock::now(), start);
+    EXPECT_EQ(test.session->user().get(), std::nullopt);
+
+    // The same while the daemon starts.
+    test.store->token = "old";
+    const auto next = test.start();
+    auto restoring = async::start(next->restore());
+    co_await async::sleep(1s);
+    EXPECT_TRUE(co_await next->sign_out());
+    EXPECT_EQ(async::MonoClock::now() - start, 1s);
+    EXPECT_EQ(failure_of(co_await restoring), "Conflict");
+    EXPECT_EQ(test.store->token, std::nullopt);
+}
+
+TEST(FirebaseAuthSession, SignsOutWithoutWaitingForTheNetwork) {
+    play(sign_out_of_a_silent_network());
+}
+
 Task<> sign_out_before_the_keyring_opens() {
     TestSession test;
     test.store->lock();
