@@ -96,12 +96,13 @@ Task<EngineResult<void>> Worker::run(async::Receiver<CommandRequest>& requests) 
     auto commands = cloud::commands_for(account_.repository, account_.local.id);
     async::Interval period(kPeriod);
     bool is_asked = true;
+    bool is_away = false;
     for (;;) {
         auto event = co_await async::select_fair(commands.next(), async::when(is_asked, requests.recv()),
                                                  wakes_.next(), period.tick());
         switch (event.index()) {
             case 0: {
-                auto list = snapshot(std::get<0>(std::move(event)));
+                auto list = snapshot(std::get<0>(std::move(event)), is_away);
                 if (!list) co_return failure(list);
                 if (!*list) break;
                 pending_ = **std::move(list);

@@ -152,6 +152,20 @@ TEST(FleetEngine, KeepsOnlyItselfOnlineWithoutTheCloud) {
     cloud::testing::play(stay_offline);
 }
 
+// Its log may lie on the disk for as long as the machine does.
+Task<> be_without_cloud(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(1min);
+    fleet.cloud().reachable = false;
+    co_await async::sleep(1h);
+    EXPECT_LT(std::ranges::count_if(desk.log.lines(), [](auto& line) { return line.starts_with("WARN"); }),
+              30);
+}
+TEST(FleetEngine, KeepsItsLogShortWithoutTheCloud) {
+    cloud::testing::play(be_without_cloud);
+}
+
 Task<> register_late(TestFleet& fleet) {
     Desk desk(fleet);
     desk.set_level(80);

@@ -152,6 +152,9 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
     auto registration = register_device(account_.repository, account_.local);
     async::WatchReader<std::optional<Interaction>> interaction = workplace_.last_interaction->subscribe();
     bool is_asked = true;
+    bool devices_away = false;
+    bool batteries_away = false;
+    bool alerts_away = false;
     async::Interval tick(seconds(1));
     follow();
     own_battery_.open_if_due();
@@ -166,7 +169,7 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
         switch (event.index()) {
             case 0: ended = co_await registered(std::get<0>(std::move(event))); break;
             case 1: {
-                auto list = snapshot(std::get<1>(std::move(event)));
+                auto list = snapshot(std::get<1>(std::move(event)), devices_away);
                 if (!list) co_return list.error();
                 if (*list) {
                     const auto applied = co_await apply_inventory(**std::move(list), false);
@@ -175,13 +178,13 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
                 break;
             }
             case 2: {
-                auto list = snapshot(std::get<2>(std::move(event)));
+                auto list = snapshot(std::get<2>(std::move(event)), batteries_away);
                 if (!list) co_return list.error();
                 if (*list) publications_.batteries = **std::move(list);
                 break;
             }
             case 3: {
-                auto list = snapshot(std::get<3>(std::move(event)));
+                auto list = snapshot(std::get<3>(std::move(event)), alerts_away);
                 if (!list) co_return list.error();
                 if (!*list) break;
                 publications_.alerts = **std::move(list);
