@@ -319,7 +319,18 @@ Task<> hold_out(Bytes datagram) {
     EXPECT_LT(port->sent, 10) << "were kept";
 }
 
+// What a relay sends here and is for somebody else.
+Task<> skip_foreign() {
+    const auto port = std::make_shared<Flood>(Bytes(60, RelayHeader::kFirstByte));
+    RelayedPort relayed(port);
+    relayed.use_relay(MemoryNetwork::address(9), {});
+    relayed.receive();
+    EXPECT_EQ(port->taken, 1) << "before anybody else had a turn";
+    co_return;
+}
+
 TEST(Endpoint, HoldsOutAgainstGarbage) {
+    run(skip_foreign());
     run(hold_out({}));
     run(hold_out(Bytes(60, 0x40)));
 }
