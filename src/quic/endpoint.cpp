@@ -183,7 +183,8 @@ void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
 Endpoint::Handshakes Endpoint::unfinished_handshakes(const Address& address) const {
     Handshakes result;
     for (const auto& connection : connections_) {
-        if (!connection->is_arrival_ || !connection->is_handshaking()) continue;
+        // One that failed counts, too: it stays for seconds, to answer what still comes.
+        if (!connection->is_arrival_ || connection->established_) continue;
         ++result.all;
         if (connection->address().with_port(0) == address.with_port(0)) ++result.of_one_address;
     }

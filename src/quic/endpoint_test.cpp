@@ -255,15 +255,15 @@ TEST(Endpoint, StrangersHaveLittleRoom) {
     run(hold_strangers());
 }
 
-// Many begin a handshake and vanish; somebody else still gets in.
-Task<> flood() {
+// Many begin a handshake and vanish, or fail at once; somebody else still gets in.
+Task<> flood(std::string protocol) {
     MemoryNetwork network({.delay = 5ms});
     Endpoint target(seed(2), network.join(2), kProtocol);
     Endpoint friendly(seed(3), network.join(3), kProtocol);
     std::vector<std::unique_ptr<Endpoint>> strangers;
     async::TaskSet<Result<std::shared_ptr<Connection>, End>> dials;
     for (int i = 100; i < 400; ++i) {
-        strangers.push_back(std::make_unique<Endpoint>(seed(i), network.join(i), kProtocol));
+        strangers.push_back(std::make_unique<Endpoint>(seed(i), network.join(i), protocol));
         dials.spawn(strangers.back()->dial(target.key(), {MemoryNetwork::address(2)}));
     }
     co_await async::sleep(1ms);
@@ -277,7 +277,8 @@ Task<> flood() {
 }
 
 TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
-    run(flood());
+    run(flood(kProtocol));
+    run(flood("other/1"));
 }
 
 // The same datagram again and again, and no room for answers.
