@@ -235,11 +235,21 @@ std::shared_ptr<StreamState> Connection::add_stream(std::int64_t id) {
     return stream;
 }
 
+// In place of a stream of the other end that is over. One that nobody has taken yet keeps its place: what
+// waits here would have no end.
+void Connection::allow_another(std::int64_t id) {
+    if (ngtcp2_is_bidi_stream(id)) {
+        ngtcp2_conn_extend_max_streams_bidi(connection_, 1);
+    } else {
+        ngtcp2_conn_extend_max_streams_uni(connection_, 1);
+    }
+}
+
 // The library never closes a one-way stream of the other end. So whatever ends it, a finish, a reset or our
 // stop, ends it here and lets the other end open another one.
 void Connection::forget_one_way(StreamState& stream) {
     if (ngtcp2_is_bidi_stream(stream.id) || ngtcp2_conn_is_local_stream(connection_, stream.id)) return;
-    ngtcp2_conn_extend_max_streams_uni(connection_, 1);
+    if (!stream.arriving) allow_another(stream.id);
     ngtcp2_conn_set_stream_user_data(connection_, stream.id, nullptr);
     stream.connection = nullptr;
     streams_.erase(stream.id);
@@ -262,9 +272,14 @@ StreamResult<Stream> Connection::open_now(Direction direction) {
 std::optional<Stream> Connection::take_arrived(Direction direction) {
     auto& streams = arrived_[static_cast<std::size_t>(direction)];
     if (streams.empty()) return std::nullopt;
-    Stream stream(std::move(streams.front()));
+    const std::shared_ptr<StreamState> stream = std::move(streams.front());
     streams.pop_front();
-    return stream;
+    stream->arriving = false;
+    if (!end_ && !stream->connection) {
+        allow_another(stream->id);
+        touch();
+    }
+    return Stream(stream);
 }
 
 void Connection::has_more(StreamState& stream) {

@@ -130,6 +130,7 @@ private:
     void closed(std::int64_t id, std::uint64_t code, StreamState* stream);
     std::shared_ptr<StreamState> add_stream(std::int64_t id);
     void forget_one_way(StreamState& stream);
+    void allow_another(std::int64_t id);
 
     bool can_open(Direction direction) const;
     StreamResult<Stream> open_now(Direction direction);

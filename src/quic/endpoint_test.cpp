@@ -194,6 +194,31 @@ Task<> leave_streams_unread() {
     EXPECT_EQ(writers.size(), 12);
 }
 
+// Nobody takes them, so there is an end to what the peer may open, also if each of them is over at once.
+Task<> pile_up() {
+    Pair pair;
+    const Link link = co_await pair.link();
+    for (const Direction direction : {Direction::Both, Direction::One}) {
+        int opened = 0;
+        for (; opened < 1'000; ++opened) {
+            auto stream = co_await async::with_timeout(1s, link.dialled->open(direction));
+            if (!stream) break;
+            co_await write_all(**stream, Bytes(10));
+            co_await async::sleep(1ms);
+            (*stream)->reset(0);
+            (*stream)->stop(0);
+        }
+        EXPECT_LE(opened, 100);
+        for (int taken = 0; taken < opened; ++taken) co_await link.accepted->accept(direction);
+        const auto next = co_await async::with_timeout(1s, link.dialled->open(direction));
+        EXPECT_TRUE(next);
+    }
+}
+
+TEST(Endpoint, StreamsThatNobodyTakesHaveAnEnd) {
+    run(pile_up());
+}
+
 TEST(Endpoint, UnreadStreamsHoldNobodyUp) {
     run(leave_streams_unread());
 }
