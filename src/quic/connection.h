@@ -112,7 +112,8 @@ private:
     void write();
     async::Instant due() const;
     void expire();
-    void ask();
+    void ask(bool has_moved = false);
+    void follow_question();
     bool is_over() const { return end_ && drained_ <= async::MonoClock::now(); }
     void release();
 
@@ -163,6 +164,12 @@ private:
     std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
     async::Instant last_heard_;   // something that only the peer can have sent
     bool was_heard_ = false;      // in the datagram at hand
+    struct Question {
+        async::Instant last;     // it isn't repeated after that
+        bool has_moved = false;  // repeated until then: the peer may say little to a new place, and lose that
+        bool is_sent = false;
+    };
+    std::optional<Question> question_;  // whether the peer is there
     async::WaitList changed_;
 
     std::optional<End> end_;

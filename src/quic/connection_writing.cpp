@@ -104,6 +104,7 @@ void Connection::write() {
     // Before the handshake the pacer reckons with a round trip of 333 ms and would hold the last flight back.
     if (established_) ngtcp2_conn_update_pkt_tx_time(connection_, time);
     if (packets == 0) touch();
+    follow_question();
 }
 
 }  // namespace pelisto::quic

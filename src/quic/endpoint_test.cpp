@@ -370,6 +370,12 @@ Task<> vanish() {
     const bool alive = co_await link.dialled->answers(500ms);
     EXPECT_TRUE(alive);
     pair.network.unplug(2);
+    auto asking = async::start(link.dialled->answers(500ms));
+    co_await async::sleep(100ms);
+    pair.network.plug_in(2);
+    const bool still_alive = co_await asking;
+    EXPECT_TRUE(still_alive) << "one question was lost";
+    pair.network.unplug(2);
     const async::Instant start = async::MonoClock::now();
     const bool dead = co_await link.dialled->answers(500ms);
     EXPECT_FALSE(dead);
@@ -438,12 +444,15 @@ Task<> move() {
     EXPECT_LT(async::MonoClock::now().time_since_epoch(), 5s);
 }
 
-// One who only listens has to say where he is now.
+// One who only listens has to say where he is now, more than once if need be.
 Task<> move_silently() {
     Pair pair;
     const Link link = co_await pair.link();
     co_await async::sleep(1s);
     pair.network.move(1, 3);
+    pair.network.unplug(3);
+    co_await async::sleep(100ms);
+    pair.network.plug_in(3);
     co_await async::sleep(1s);
     const auto out = co_await link.accepted->open(Direction::One);
     auto sending = async::start(send_all(*out, Bytes(1'000)));
