@@ -141,6 +141,7 @@ private:
     void took(StreamState& stream, const Offer& offer, std::size_t taken);
     bool set_aside(StreamState& stream, int error);
     void look_for_stopped_writers();
+    std::size_t largest_packet();
 
     void mark();  // as touched: it is served in this turn of the endpoint, or in the next
     void touch();
@@ -161,6 +162,7 @@ private:
     async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
     Address place_;                                     // under which the endpoint knows it
     bool peer_restarted_ = false;
+    bool is_narrow_ = false;      // the way: it may let no large packets through any more
     std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
     async::Instant last_heard_;   // something that only the peer can have sent
     bool was_heard_ = false;      // in the datagram at hand

@@ -68,6 +68,15 @@ Task<> send_all(Stream stream, Bytes bytes) {
     EXPECT_TRUE(delivered);
 }
 
+Task<> carry_once(std::shared_ptr<Connection> from, std::shared_ptr<Connection> to) {
+    const Bytes sent = pattern(1'000'000);
+    const auto out = co_await from->open(Direction::One);
+    const auto sending = async::start(send_all(*out, sent));
+    const auto in = co_await to->accept(Direction::One);
+    const Bytes heard = co_await read_to_end(*in);
+    EXPECT_TRUE(heard == sent);
+}
+
 Task<> carry_both_ways(Link link) {
     const Bytes sent = pattern(300'000);
     for (const Direction direction : {Direction::Both, Direction::One}) {
@@ -465,6 +474,27 @@ Task<> move_silently() {
 TEST(Endpoint, ADiallerThatMovesKeepsItsLink) {
     run(move());
     run(move_silently());
+}
+
+// As behind a tunnel, where large packets vanish without a word.
+Task<> become_narrow(bool moves) {
+    Pair pair;
+    const Link link = co_await pair.link();
+    const auto carry = [&](const std::shared_ptr<Connection>& from, const std::shared_ptr<Connection>& to) {
+        return async::with_timeout(5s, carry_once(from, to));
+    };
+    co_await carry(link.accepted, link.dialled);
+    pair.network.narrow(1'300);
+    if (moves) pair.network.move(1, 3);
+    const auto there = co_await carry(link.accepted, link.dialled);
+    EXPECT_TRUE(there);
+    const auto back = co_await carry(link.dialled, link.accepted);
+    EXPECT_TRUE(back);
+}
+
+TEST(Endpoint, GoesOnWhereTheWayGetsNarrow) {
+    run(become_narrow(false));
+    run(become_narrow(true));
 }
 
 // Where the line tells early that it is full, nothing needs to be lost.
