@@ -13,6 +13,8 @@ constexpr std::uint64_t kStreamWindow = 1 << 20;
 constexpr std::uint64_t kStrangersWindow = 64 << 10;
 constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
 constexpr Duration kHandshakeLimit = 10s;
+constexpr Duration kAskAgain = 200ms;  // whether the peer is there...
+constexpr Duration kAskFor = 3s;       // ...and no longer, for it may sleep
 
 // Whoever keeps a connection speaks more often than that. The transport itself keeps none alive: it would
 // have to wake a phone's radio many times in an hour.
@@ -196,11 +198,27 @@ void Connection::expire() {
 }
 
 // The library has no call for a question. A very short keep-alive time makes it ask.
-void Connection::ask() {
+void Connection::ask(bool has_moved) {
+    question_ = {.last = async::MonoClock::now() + kAskFor, .has_moved = has_moved};
     ngtcp2_conn_set_keep_alive_timeout(connection_, 1);
     write();
-    if (!end_) ngtcp2_conn_set_keep_alive_timeout(connection_, 0);
     touch();
+}
+
+// It may send a word that asks for no answer first, and repeats no question that was lost, as the first one
+// from a new place often is. A longer keep-alive time sees to that.
+void Connection::follow_question() {
+    if (!question_) return;
+    ngtcp2_conn_stat state;
+    ngtcp2_conn_get_conn_stat(connection_, &state);
+    const bool waits = state.bytes_in_flight > 0;
+    if (async::MonoClock::now() >= question_->last ||
+        (question_->is_sent && !waits && !question_->has_moved)) {
+        ngtcp2_conn_set_keep_alive_timeout(connection_, 0);
+        question_.reset();
+    } else if (waits && !std::exchange(question_->is_sent, true)) {
+        ngtcp2_conn_set_keep_alive_timeout(connection_, nanoseconds(kAskAgain));
+    }
 }
 
 // Nor does it tell of the answer, which leaves nothing in flight. On a busy connection other signs come
@@ -235,11 +253,21 @@ std::shared_ptr<StreamState> Connection::add_stream(std::int64_t id) {
     return stream;
 }
 
+// In place of a stream of the other end that is over. One that nobody has taken yet keeps its place: what
+// waits here would have no end.
+void Connection::allow_another(std::int64_t id) {
+    if (ngtcp2_is_bidi_stream(id)) {
+        ngtcp2_conn_extend_max_streams_bidi(connection_, 1);
+    } else {
+        ngtcp2_conn_extend_max_streams_uni(connection_, 1);
+    }
+}
+
 // The library never closes a one-way stream of the other end. So whatever ends it, a finish, a reset or our
 // stop, ends it here and lets the other end open another one.
 void Connection::forget_one_way(StreamState& stream) {
     if (ngtcp2_is_bidi_stream(stream.id) || ngtcp2_conn_is_local_stream(connection_, stream.id)) return;
-    ngtcp2_conn_extend_max_streams_uni(connection_, 1);
+    if (!stream.arriving) allow_another(stream.id);
     ngtcp2_conn_set_stream_user_data(connection_, stream.id, nullptr);
     stream.connection = nullptr;
     streams_.erase(stream.id);
@@ -262,9 +290,14 @@ StreamResult<Stream> Connection::open_now(Direction direction) {
 std::optional<Stream> Connection::take_arrived(Direction direction) {
     auto& streams = arrived_[static_cast<std::size_t>(direction)];
     if (streams.empty()) return std::nullopt;
-    Stream stream(std::move(streams.front()));
+    const std::shared_ptr<StreamState> stream = std::move(streams.front());
     streams.pop_front();
-    return stream;
+    stream->arriving = false;
+    if (!end_ && !stream->connection) {
+        allow_another(stream->id);
+        touch();
+    }
+    return Stream(stream);
 }
 
 void Connection::has_more(StreamState& stream) {

@@ -112,7 +112,8 @@ private:
     void write();
     async::Instant due() const;
     void expire();
-    void ask();
+    void ask(bool has_moved = false);
+    void follow_question();
     bool is_over() const { return end_ && drained_ <= async::MonoClock::now(); }
     void release();
 
@@ -130,6 +131,7 @@ private:
     void closed(std::int64_t id, std::uint64_t code, StreamState* stream);
     std::shared_ptr<StreamState> add_stream(std::int64_t id);
     void forget_one_way(StreamState& stream);
+    void allow_another(std::int64_t id);
 
     bool can_open(Direction direction) const;
     StreamResult<Stream> open_now(Direction direction);
@@ -139,6 +141,7 @@ private:
     void took(StreamState& stream, const Offer& offer, std::size_t taken);
     bool set_aside(StreamState& stream, int error);
     void look_for_stopped_writers();
+    std::size_t largest_packet();
 
     void mark();  // as touched: it is served in this turn of the endpoint, or in the next
     void touch();
@@ -159,9 +162,16 @@ private:
     async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
     Address place_;                                     // under which the endpoint knows it
     bool peer_restarted_ = false;
+    bool is_narrow_ = false;      // the way: it may let no large packets through any more
     std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
     async::Instant last_heard_;   // something that only the peer can have sent
     bool was_heard_ = false;      // in the datagram at hand
+    struct Question {
+        async::Instant last;     // it isn't repeated after that
+        bool has_moved = false;  // repeated until then: the peer may say little to a new place, and lose that
+        bool is_sent = false;
+    };
+    std::optional<Question> question_;  // whether the peer is there
     async::WaitList changed_;
 
     std::optional<End> end_;

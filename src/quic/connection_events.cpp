@@ -60,7 +60,9 @@ const ngtcp2_callbacks& Connection::callbacks() {
         c.stream_open = [](ngtcp2_conn*, std::int64_t id, void* user) {
             Connection& self = connection_of(user);
             const Direction direction = ngtcp2_is_bidi_stream(id) ? Direction::Both : Direction::One;
-            self.arrived_[static_cast<std::size_t>(direction)].push_back(self.add_stream(id));
+            auto& arrived = self.arrived_[static_cast<std::size_t>(direction)];
+            arrived.push_back(self.add_stream(id));
+            arrived.back()->arriving = true;
             self.changed_.wake_all();
             return 0;
         };
@@ -141,13 +143,8 @@ void Connection::was_reset(StreamState& stream, std::uint64_t code) {
 
 // Both directions are over.
 void Connection::closed(std::int64_t id, std::uint64_t code, StreamState* stream) {
-    if (!ngtcp2_conn_is_local_stream(connection_, id)) {
-        if (ngtcp2_is_bidi_stream(id)) {
-            ngtcp2_conn_extend_max_streams_bidi(connection_, 1);
-        } else {
-            ngtcp2_conn_extend_max_streams_uni(connection_, 1);
-        }
-    }
+    const bool waits = stream && stream->arriving;
+    if (!ngtcp2_conn_is_local_stream(connection_, id) && !waits) allow_another(id);
     if (!stream) return;
     turns_.remove(*stream);
     // A lost end that was sent again together with bytes is acknowledged without a word of its own.

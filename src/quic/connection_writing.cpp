@@ -58,16 +58,27 @@ void Connection::took(StreamState& stream, const Offer& offer, std::size_t taken
     if (stream.unsent() < StreamState::kMostUnsent / 2) stream.writing.wake_all();
 }
 
+// The library finds out how large a packet may be, but not when the way gets narrower, as behind a tunnel,
+// and swallows what fitted before. That looks like any great loss, so after one all packets are small.
+std::size_t Connection::largest_packet() {
+    constexpr std::size_t kSilentTries = 3;
+    ngtcp2_conn_stat state;
+    ngtcp2_conn_get_conn_stat(connection_, &state);
+    if (established_ && state.pto_count >= kSilentTries) is_narrow_ = true;
+    return is_narrow_ ? NGTCP2_MAX_UDP_PAYLOAD_SIZE : ngtcp2_conn_get_max_tx_udp_payload_size(connection_);
+}
+
 // As many packets as the moment allows, so that other connections have their turn. The library takes bytes of
 // several streams for one packet: it says so, and wants to hear nothing else until the packet is complete.
 void Connection::write() {
     if (end_) return;
     look_for_stopped_writers();
     const ngtcp2_tstamp time = now();
-    const std::size_t largest = ngtcp2_conn_get_max_tx_udp_payload_size(connection_);
+    const std::size_t largest = largest_packet();
     std::size_t packets =
         std::clamp<std::size_t>(ngtcp2_conn_get_send_quantum(connection_) / largest, 1, Bundle::kMostPackets);
-    Bundle bundle(*switchboard_, ngtcp2_conn_get_path_max_tx_udp_payload_size(connection_));
+    Bundle bundle(*switchboard_,
+                  std::min(largest, ngtcp2_conn_get_path_max_tx_udp_payload_size(connection_)));
     ngtcp2_path_storage to;
     ngtcp2_path_storage_zero(&to);
     ngtcp2_pkt_info info{};
@@ -104,6 +115,7 @@ void Connection::write() {
     // Before the handshake the pacer reckons with a round trip of 333 ms and would hold the last flight back.
     if (established_) ngtcp2_conn_update_pkt_tx_time(connection_, time);
     if (packets == 0) touch();
+    follow_question();
 }
 
 }  // namespace pelisto::quic

@@ -15,6 +15,7 @@ constexpr Duration kAskAgain = 1s;
 constexpr Duration kBetweenAnswers = 1s;
 constexpr Duration kRemembered = 10s;
 constexpr std::size_t kMostRemembered = 32;
+constexpr int kHeardInOneTurn = 100;  // then the others have theirs, however much is called
 
 // Anybody can send answers: no more of them are believed than a device may have interfaces.
 constexpr std::size_t kMostAddresses = 16;
@@ -70,14 +71,23 @@ Discovery::Discovery(const Key& own_key, std::uint16_t own_port, std::shared_ptr
 
 async::Task<> Discovery::run() {
     for (;;) {
-        while (const auto heard = neighbourhood_->receive()) hear(*heard);
+        int count = 0;
+        for (; count < kHeardInOneTurn; ++count) {
+            const auto heard = neighbourhood_->receive();
+            if (!heard) break;
+            hear(*heard);
+        }
         if (was_asked_ && async::MonoClock::now() >= may_answer_) {
             was_asked_ = false;
             may_answer_ = async::MonoClock::now() + kBetweenAnswers;
             call(Announcement::Kind::Answer, own_key_);
         }
-        co_await async::select(neighbourhood_->readable(),
-                               async::when(was_asked_, async::sleep_until(may_answer_)));
+        if (count == kHeardInOneTurn) {
+            co_await async::yield();
+        } else {
+            co_await async::select(neighbourhood_->readable(),
+                                   async::when(was_asked_, async::sleep_until(may_answer_)));
+        }
     }
 }
 

@@ -52,6 +52,34 @@ TEST(Discovery, FindsADeviceThatComesLater) {
     loop.run(find());
 }
 
+// Somebody calls without end.
+class Shouting final : public Neighbourhood {
+public:
+    void send(ByteView) override {}
+    std::optional<Heard> receive() override {
+        if (heard == kAll) return std::nullopt;
+        ++heard;
+        return Heard{MemoryNetwork::address(9), {}};
+    }
+    Task<> readable() override { co_await async::sleep(heard < kAll ? 0s : 1h); }
+    void look_again() override {}
+
+    static constexpr int kAll = 10'000;
+    int heard = 0;
+};
+
+Task<> hear_shouting() {
+    const auto neighbourhood = std::make_shared<Shouting>();
+    const Discovery discovery(ed25519_public_key(seed(1)), 5'000, neighbourhood);
+    while (neighbourhood->heard == 0) co_await async::yield();
+    EXPECT_LT(neighbourhood->heard, 1'000) << "before anybody else had a turn";
+}
+
+TEST(Discovery, LeavesTheOthersTheirTurn) {
+    Loop loop(Loop::Time::Virtual);
+    loop.run(hear_shouting());
+}
+
 // Over the machine's own interfaces, the one for itself at least.
 Task<bool> find_on_this_machine() {
     const auto one = open_network();

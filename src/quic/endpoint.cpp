@@ -183,7 +183,8 @@ void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
 Endpoint::Handshakes Endpoint::unfinished_handshakes(const Address& address) const {
     Handshakes result;
     for (const auto& connection : connections_) {
-        if (!connection->is_arrival_ || !connection->is_handshaking()) continue;
+        // One that failed counts, too: it stays for seconds, to answer what still comes.
+        if (!connection->is_arrival_ || connection->established_) continue;
         ++result.all;
         if (connection->address().with_port(0) == address.with_port(0)) ++result.of_one_address;
     }
@@ -308,18 +309,20 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
 // ---- Moving ----
 
 // A peer sends to where it has heard us last. Somebody who only listens would wait for a long time there.
-void Endpoint::look_again() {
+void Endpoint::look_again(bool has_moved) {
     if (discovery_) discovery_->look_again();
     if (relay_) relay_->look_again();
     for (const auto& connection : std::vector(connections_)) {
-        if (connection->is_open()) connection->ask();
+        if (!connection->is_open()) continue;
+        connection->is_narrow_ |= has_moved;  // as the way from here may be
+        connection->ask(has_moved);
     }
 }
 
 async::Task<> Endpoint::follow_network() {
     for (;;) {
         co_await port_->network_changed();
-        look_again();
+        look_again(true);
         co_await async::sleep(kBetweenLooks);  // changes come in heaps
     }
 }

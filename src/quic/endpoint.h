@@ -48,7 +48,7 @@ public:
 
     // Looks at the machine's networks, and lets all peers know where it is now. It does so by itself when the
     // system tells of a change.
-    void look_again();
+    void look_again(bool has_moved = false);
 
     // Ends all connections and waits until late packets have had their answer, a second at most.
     async::Task<> shut_down(std::uint64_t code, std::string reason);

@@ -68,6 +68,15 @@ Task<> send_all(Stream stream, Bytes bytes) {
     EXPECT_TRUE(delivered);
 }
 
+Task<> carry_once(std::shared_ptr<Connection> from, std::shared_ptr<Connection> to) {
+    const Bytes sent = pattern(1'000'000);
+    const auto out = co_await from->open(Direction::One);
+    const auto sending = async::start(send_all(*out, sent));
+    const auto in = co_await to->accept(Direction::One);
+    const Bytes heard = co_await read_to_end(*in);
+    EXPECT_TRUE(heard == sent);
+}
+
 Task<> carry_both_ways(Link link) {
     const Bytes sent = pattern(300'000);
     for (const Direction direction : {Direction::Both, Direction::One}) {
@@ -194,6 +203,31 @@ Task<> leave_streams_unread() {
     EXPECT_EQ(writers.size(), 12);
 }
 
+// Nobody takes them, so there is an end to what the peer may open, also if each of them is over at once.
+Task<> pile_up() {
+    Pair pair;
+    const Link link = co_await pair.link();
+    for (const Direction direction : {Direction::Both, Direction::One}) {
+        int opened = 0;
+        for (; opened < 1'000; ++opened) {
+            auto stream = co_await async::with_timeout(1s, link.dialled->open(direction));
+            if (!stream) break;
+            co_await write_all(**stream, Bytes(10));
+            co_await async::sleep(1ms);
+            (*stream)->reset(0);
+            (*stream)->stop(0);
+        }
+        EXPECT_LE(opened, 100);
+        for (int taken = 0; taken < opened; ++taken) co_await link.accepted->accept(direction);
+        const auto next = co_await async::with_timeout(1s, link.dialled->open(direction));
+        EXPECT_TRUE(next);
+    }
+}
+
+TEST(Endpoint, StreamsThatNobodyTakesHaveAnEnd) {
+    run(pile_up());
+}
+
 TEST(Endpoint, UnreadStreamsHoldNobodyUp) {
     run(leave_streams_unread());
 }
@@ -255,15 +289,15 @@ TEST(Endpoint, StrangersHaveLittleRoom) {
     run(hold_strangers());
 }
 
-// Many begin a handshake and vanish; somebody else still gets in.
-Task<> flood() {
+// Many begin a handshake and vanish, or fail at once; somebody else still gets in.
+Task<> flood(std::string protocol) {
     MemoryNetwork network({.delay = 5ms});
     Endpoint target(seed(2), network.join(2), kProtocol);
     Endpoint friendly(seed(3), network.join(3), kProtocol);
     std::vector<std::unique_ptr<Endpoint>> strangers;
     async::TaskSet<Result<std::shared_ptr<Connection>, End>> dials;
     for (int i = 100; i < 400; ++i) {
-        strangers.push_back(std::make_unique<Endpoint>(seed(i), network.join(i), kProtocol));
+        strangers.push_back(std::make_unique<Endpoint>(seed(i), network.join(i), protocol));
         dials.spawn(strangers.back()->dial(target.key(), {MemoryNetwork::address(2)}));
     }
     co_await async::sleep(1ms);
@@ -277,7 +311,8 @@ Task<> flood() {
 }
 
 TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
-    run(flood());
+    run(flood(kProtocol));
+    run(flood("other/1"));
 }
 
 // The same datagram again and again, and no room for answers.
@@ -319,7 +354,18 @@ Task<> hold_out(Bytes datagram) {
     EXPECT_LT(port->sent, 10) << "were kept";
 }
 
+// What a relay sends here and is for somebody else.
+Task<> skip_foreign() {
+    const auto port = std::make_shared<Flood>(Bytes(60, RelayHeader::kFirstByte));
+    RelayedPort relayed(port);
+    relayed.use_relay(MemoryNetwork::address(9), {});
+    relayed.receive();
+    EXPECT_EQ(port->taken, 1) << "before anybody else had a turn";
+    co_return;
+}
+
 TEST(Endpoint, HoldsOutAgainstGarbage) {
+    run(skip_foreign());
     run(hold_out({}));
     run(hold_out(Bytes(60, 0x40)));
 }
@@ -332,6 +378,12 @@ Task<> vanish() {
     co_await async::sleep(50s);
     const bool alive = co_await link.dialled->answers(500ms);
     EXPECT_TRUE(alive);
+    pair.network.unplug(2);
+    auto asking = async::start(link.dialled->answers(500ms));
+    co_await async::sleep(100ms);
+    pair.network.plug_in(2);
+    const bool still_alive = co_await asking;
+    EXPECT_TRUE(still_alive) << "one question was lost";
     pair.network.unplug(2);
     const async::Instant start = async::MonoClock::now();
     const bool dead = co_await link.dialled->answers(500ms);
@@ -401,12 +453,15 @@ Task<> move() {
     EXPECT_LT(async::MonoClock::now().time_since_epoch(), 5s);
 }
 
-// One who only listens has to say where he is now.
+// One who only listens has to say where he is now, more than once if need be.
 Task<> move_silently() {
     Pair pair;
     const Link link = co_await pair.link();
     co_await async::sleep(1s);
     pair.network.move(1, 3);
+    pair.network.unplug(3);
+    co_await async::sleep(100ms);
+    pair.network.plug_in(3);
     co_await async::sleep(1s);
     const auto out = co_await link.accepted->open(Direction::One);
     auto sending = async::start(send_all(*out, Bytes(1'000)));
@@ -419,6 +474,27 @@ Task<> move_silently() {
 TEST(Endpoint, ADiallerThatMovesKeepsItsLink) {
     run(move());
     run(move_silently());
+}
+
+// As behind a tunnel, where large packets vanish without a word.
+Task<> become_narrow(bool moves) {
+    Pair pair;
+    const Link link = co_await pair.link();
+    const auto carry = [&](const std::shared_ptr<Connection>& from, const std::shared_ptr<Connection>& to) {
+        return async::with_timeout(5s, carry_once(from, to));
+    };
+    co_await carry(link.accepted, link.dialled);
+    pair.network.narrow(1'300);
+    if (moves) pair.network.move(1, 3);
+    const auto there = co_await carry(link.accepted, link.dialled);
+    EXPECT_TRUE(there);
+    const auto back = co_await carry(link.dialled, link.accepted);
+    EXPECT_TRUE(back);
+}
+
+TEST(Endpoint, GoesOnWhereTheWayGetsNarrow) {
+    run(become_narrow(false));
+    run(become_narrow(true));
 }
 
 // Where the line tells early that it is full, nothing needs to be lost.

@@ -114,7 +114,8 @@ public:
     }
 
 private:
-    static bool is_full(std::ptrdiff_t sent) { return sent == -EAGAIN || sent == -ENOBUFS; }
+    // An interface that drops something says ENOBUFS, and may go on so for ever.
+    static bool is_full(std::ptrdiff_t sent) { return sent == -EAGAIN; }
 
     std::ptrdiff_t send_once(const Burst& burst) {
         iovec part{const_cast<std::uint8_t*>(burst.bytes.data()), burst.bytes.size()};
@@ -130,7 +131,7 @@ private:
         }
         // An error that is reported here may belong to an earlier datagram, for somebody else.
         std::ptrdiff_t sent = -EINTR;
-        for (int tries = 3; tries > 0 && sent < 0 && !is_full(sent); --tries)
+        for (int tries = 3; tries > 0 && sent < 0 && !is_full(sent) && sent != -ENOBUFS; --tries)
             sent = socket_.send(burst.peer, message);
         return sent;
     }

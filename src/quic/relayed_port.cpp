@@ -85,20 +85,17 @@ bool RelayedPort::send(const Burst& burst) {
 }
 
 std::optional<Burst> RelayedPort::receive() {
-    for (;;) {
-        const auto burst = bursts_.next();
-        if (!burst || burst->peer != relay_ || header_of(burst->first()).empty()) return burst;
-        const auto header = RelayHeader::read(burst->first());
-        if (!header || header->to != own_name_) continue;
-        unpacked_.clear();
-        for (std::size_t at = 0; at < burst->bytes.size(); at += burst->size) {
-            const ByteView datagram =
-                burst->bytes.subspan(at, std::min(burst->size, burst->bytes.size() - at));
-            unpacked_.insert(unpacked_.end(), datagram.begin() + RelayHeader::kSize, datagram.end());
-        }
-        return Burst{relayed_address(header->from), unpacked_, burst->size - RelayHeader::kSize,
-                     burst->congestion};
+    const auto burst = bursts_.next();
+    if (!burst || burst->peer != relay_ || header_of(burst->first()).empty()) return burst;
+    const auto header = RelayHeader::read(burst->first());
+    if (!header || header->to != own_name_) return Burst{};  // not for us, and work all the same
+    unpacked_.clear();
+    for (std::size_t at = 0; at < burst->bytes.size(); at += burst->size) {
+        const ByteView datagram = burst->bytes.subspan(at, std::min(burst->size, burst->bytes.size() - at));
+        unpacked_.insert(unpacked_.end(), datagram.begin() + RelayHeader::kSize, datagram.end());
     }
+    return Burst{relayed_address(header->from), unpacked_, burst->size - RelayHeader::kSize,
+                 burst->congestion};
 }
 
 }  // namespace pelisto::quic

@@ -36,6 +36,7 @@ struct StreamState {
 
     Connection* connection;  // null once the stream or the connection has ended
     const std::int64_t id;
+    bool arriving = false;  // the peer has opened it, and nobody has taken it yet
 
     ByteQueue received;
     std::uint64_t read = 0;

@@ -74,6 +74,7 @@ struct MemoryNetwork::State {
 
     // The moment at which the line has taken so many bytes. None if they are lost.
     std::optional<async::Instant> carry(std::size_t size, std::uint8_t& congestion) {
+        if (size > largest) return std::nullopt;
         if (line.drop_every > 0 && ++count % static_cast<std::size_t>(line.drop_every) == 0)
             return std::nullopt;
         const async::Instant now = async::MonoClock::now();
@@ -89,6 +90,7 @@ struct MemoryNetwork::State {
     }
 
     const Line line;
+    std::size_t largest = SIZE_MAX;
     std::map<Address, std::shared_ptr<Device>> devices;
     std::size_t count = 0;
     std::size_t lost = 0;
@@ -212,6 +214,10 @@ void MemoryNetwork::move(int device, int to) {
     entry.mapped()->spoken_to.clear();
     entry.mapped()->moved.notify();
     state_->devices.insert(std::move(entry));
+}
+
+void MemoryNetwork::narrow(std::size_t largest) {
+    state_->largest = largest;
 }
 
 std::size_t MemoryNetwork::lost() const {

@@ -46,6 +46,9 @@ public:
     // Goes on with the address of another number.
     void move(int device, int to);
 
+    // From now on larger datagrams are lost.
+    void narrow(std::size_t largest);
+
     std::size_t lost() const;
     std::size_t marked() const;
 

@@ -187,7 +187,7 @@ Task<> hear_short_ones() {
     for (std::size_t at = 0; at < bytes.size(); at += kShort) bytes[at] = quic::RelayHeader::kFirstByte;
     relay->send({device->addresses().front(), bytes, kShort});
     co_await device->readable();
-    EXPECT_FALSE(port.receive());
+    while (const auto heard = port.receive()) EXPECT_TRUE(heard->bytes.empty());
 }
 
 TEST(Relay, SendsNothingTooShort) {

@@ -104,5 +104,20 @@ TEST(TwoNetworks, LoseNothingForOneThatIsGone) {
     async::Loop().run(send_past_one_that_is_gone());
 }
 
+// As a tunnel does that nobody serves. What it drops is lost: kept, it would hold up what is for others.
+TEST(TwoNetworks, KeepNothingThatAnInterfaceDrops) {
+    testing::OwnNetwork there;
+    testing::OwnNetwork here;
+    if (!there.enter_new() || !here.enter_new() ||
+        !there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24") ||
+        !testing::run("ip link set cable mtu 1300"))
+        GTEST_SKIP() << "this system lets nobody make networks of his own";
+    async::Loop loop;
+    const auto port = there.in([] { return quic::open_port(); }).value();
+    const Bytes large(1'400);
+    for (int i = 0; i < 10; ++i)
+        EXPECT_TRUE(port->send({*quic::Address::parse("10.77.0.1:9"), large, large.size()}));
+}
+
 }  // namespace
 }  // namespace pelisto::link
