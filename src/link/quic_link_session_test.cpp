@@ -221,7 +221,6 @@ Task<> need_again(int crashed) {
     const auto first = co_await one->ensure_connected(devices.id(crashed), true);
     EXPECT_TRUE(first);
 
-    // It is only slow.
     co_await async::sleep(30s);
     devices.network.unplug(crashed);
     auto asking = async::start(one->ensure_connected(devices.id(crashed), false));

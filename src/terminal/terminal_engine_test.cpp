@@ -103,6 +103,13 @@ struct Desk {
         }
     }
 
+    // Until only the client's stream is missing.
+    Task<> let_in(int id) {
+        co_await request(id);
+        EXPECT_EQ(co_await answer(), std::to_string(id) + " 1 Pending None");
+        EXPECT_EQ(co_await answer(), std::to_string(id) + " 2 Running None");
+    }
+
     static std::string name(int id) { return std::string(model::device_id(id).text()); }
 
     LinkedDevices devices{2};
@@ -279,14 +286,10 @@ Task<> end() {
     EXPECT_TRUE(desk.admin.stop(Desk::name(3)));
     EXPECT_EQ(co_await desk.answer(), "3 2 Failed PermissionDenied");
 
-    co_await desk.request(4);
-    EXPECT_EQ(co_await desk.answer(), "4 1 Pending None");
-    EXPECT_EQ(co_await desk.answer(), "4 2 Running None");
+    co_await desk.let_in(4);
     EXPECT_EQ(co_await desk.answer(), "4 3 Ended Timeout") << "the client never opens its stream";
 
-    co_await desk.request(5);
-    EXPECT_EQ(co_await desk.answer(), "5 1 Pending None");
-    EXPECT_EQ(co_await desk.answer(), "5 2 Running None");
+    co_await desk.let_in(5);
     auto stream = co_await desk.link->open_stream("term_" + Desk::name(5));
     auto second = co_await desk.link->open_stream("term_" + Desk::name(5));
     EXPECT_EQ(co_await read(second->bytes()), "Connection reset by peer");
@@ -315,9 +318,7 @@ Task<> lose_the_server() {
 Task<> lose_the_peer() {
     Desk desk;
     co_await desk.begin();
-    co_await desk.request(1);
-    EXPECT_EQ(co_await desk.answer(), "1 1 Pending None");
-    EXPECT_EQ(co_await desk.answer(), "1 2 Running None");
+    co_await desk.let_in(1);
     const auto stream = co_await desk.link->open_stream("term_" + Desk::name(1));
     auto server = co_await desk.server.accept();
     auto shown = desk.admin.observe();
@@ -330,9 +331,7 @@ Task<> lose_the_peer() {
 Task<> lose_the_client() {
     Desk desk;
     co_await desk.begin();
-    co_await desk.request(1);
-    EXPECT_EQ(co_await desk.answer(), "1 1 Pending None");
-    EXPECT_EQ(co_await desk.answer(), "1 2 Running None");
+    co_await desk.let_in(1);
     auto stream = co_await desk.link->open_stream("term_" + Desk::name(1));
     auto server = co_await desk.server.accept();
     std::array<int, 2> ends{};
@@ -355,9 +354,7 @@ Task<> lose_the_client() {
 Task<> lose_the_peer_of_a_silent_server() {
     Desk desk;
     co_await desk.begin();
-    co_await desk.request(1);
-    EXPECT_EQ(co_await desk.answer(), "1 1 Pending None");
-    EXPECT_EQ(co_await desk.answer(), "1 2 Running None");
+    co_await desk.let_in(1);
     {
         auto stream = co_await desk.link->open_stream("term_" + Desk::name(1));
         EXPECT_TRUE(stream->finish());
