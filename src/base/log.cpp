@@ -1,7 +1,9 @@
 #include "base/log.h"
 
+#include "base/environment.h"
 #include "base/text.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
@@ -15,7 +17,14 @@ namespace {
 
 constexpr std::array<std::string_view, 4> kLevels{"DEBUG", "INFO", "WARN", "ERROR"};
 
-std::atomic<Level> lowest_level = Level::Info;
+// Read before main, so that no program has to think of it.
+Level wanted_level() {
+    constexpr std::array<std::string_view, 4> kNames{"debug", "info", "warn", "error"};
+    const auto named = std::ranges::find(kNames, environment_variable("PELISTO_LOG").value_or("info"));
+    return named == kNames.end() ? Level::Info : static_cast<Level>(named - kNames.begin());
+}
+
+std::atomic<Level> lowest_level = wanted_level();
 
 struct Output {
     std::mutex mutex;

@@ -41,7 +41,7 @@ void info(std::string_view target, std::string_view message, Fields fields = {})
 void warn(std::string_view target, std::string_view message, Fields fields = {});
 void error(std::string_view target, std::string_view message, Fields fields = {});
 
-// Events below this level are dropped: below Info, until somebody says otherwise.
+// Events below this level are dropped. PELISTO_LOG in the environment names the first one ("debug"), or Info.
 void set_lowest_level(Level level);
 
 // Where the lines go, without their line feed; an empty function means standard error. The log is the one

@@ -2,6 +2,8 @@
 
 #include "base/testing.h"
 
+#include <cstdlib>
+
 #include <gtest/gtest.h>
 
 namespace pelisto {
@@ -26,6 +28,14 @@ TEST(Log, GoesToStandardErrorByItself) {
     log::error("pelisto", "Gone");
     log::debug("pelisto", "Not shown unless asked for");
     EXPECT_EQ(::testing::internal::GetCapturedStderr(), "ERROR pelisto: Gone\n");
+}
+
+TEST(Log, BeginsWithTheLevelThatTheEnvironmentNames) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // runs this program anew
+    ::setenv("PELISTO_LOG", "debug", 1);
+    EXPECT_EXIT(log::debug("pelisto", "Asked for");
+                std::exit(0), ::testing::ExitedWithCode(0), "DEBUG pelisto: Asked for");
+    ::unsetenv("PELISTO_LOG");
 }
 
 }  // namespace
