@@ -168,6 +168,7 @@ async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::
                    {{"invalidate_error", removed.error().message()}});
         co_return written;
     }
+    cache_is_behind_ = true;  // also if a link has written it meanwhile
     log::warn(kTarget, "Could not persist trusted fleet", {{"error", written.error().text()}});
     co_return LinkResult<void>();
 }

@@ -444,6 +444,8 @@ Task<> remember(std::filesystem::path folder) {
     }
     EXPECT_FALSE(std::filesystem::exists(folder / "fleet.json"));
     EXPECT_TRUE(link.value()->is_open());
+    co_await async::sleep(10s);
+    EXPECT_TRUE(std::filesystem::exists(folder / "fleet.json"));
 }
 
 TEST(QuicLinkSession, RemembersItsFleet) {
