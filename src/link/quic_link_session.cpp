@@ -160,8 +160,7 @@ async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::
     auto written = co_await write_cache();
     if (written) co_return written;
 
-    // A device that was revoked must not be trusted again at the next start. Without the stale list nobody
-    // is.
+    // A device that was revoked must not be trusted again at the next start. Without a list, nobody is.
     const auto removed = co_await disk_.run([cache = *cache_] { return cache.invalidate(); });
     if (!removed) {
         log::error(kTarget, "Could not invalidate stale fleet cache",
