@@ -32,6 +32,7 @@ std::string ArrangementEditError::text() const {
         case Invalid: return "invalid arrangement change: " + std::string(reason);
         case ReadOnly: return "the arrangement was saved by a newer client and is read-only";
         case QueueFull: return "too many arrangement changes are waiting for a connection";
+        case NotKept: return "Yerleşim değişikliği ne gönderilebildi ne de kaydedilebildi.";
     }
     return {};
 }

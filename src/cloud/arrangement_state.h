@@ -44,7 +44,12 @@ struct ArrangementView {
 
 // Why a person's edit was refused. Nothing has changed then.
 struct ArrangementEditError {
-    enum Kind : std::uint8_t { Invalid, ReadOnly, QueueFull };
+    enum Kind : std::uint8_t {
+        Invalid,
+        ReadOnly,
+        QueueFull,
+        NotKept  // neither the cloud nor the disk took it
+    };
 
     constexpr ArrangementEditError(Kind its_kind) : kind(its_kind) {}
     constexpr ArrangementEditError(model::ArrangementError error)

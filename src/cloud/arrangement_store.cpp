@@ -6,6 +6,7 @@
 #include "cloud/repository_reads.h"
 #include "cloud/repository_watch.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -80,6 +81,7 @@ async::Task<Result<DeviceArrangement, ArrangementEditError>> ArrangementStore::e
     std::vector<ArrangementOp> ops) {
     auto edited = state_.edit(ops);
     if (!edited || ops.empty()) co_return edited;
+    bool is_kept = false;
     {
         // Also if the caller goes before the disk is done: the edit is queued by now.
         struct Announcement {
@@ -89,9 +91,23 @@ async::Task<Result<DeviceArrangement, ArrangementEditError>> ArrangementStore::e
                 store.edited_.notify();
             }
         } const announcement{*this};
-        co_await persist();
+        is_kept = co_await persist();
     }
+    if (!is_kept) is_kept = co_await send_or_withdraw(ops);
+    if (!is_kept) co_return std::unexpected(ArrangementEditError::NotKept);
     co_return edited;
+}
+
+async::Task<bool> ArrangementStore::send_or_withdraw(const std::vector<ArrangementOp>& ops) {
+    const auto pass = co_await passes_.lock();
+    const auto waiting = [&] { return std::ranges::find_end(state_.pending, ops); };
+    if (waiting().empty()) co_return true;
+    if (!state_.offline) co_await flush();
+    const auto unsent = waiting();
+    if (unsent.empty() || cached_text_) co_return true;
+    state_.pending.erase(unsent.begin(), unsent.end());
+    publish();
+    co_return false;
 }
 
 void ArrangementStore::set_devices(const std::vector<model::DeviceRecord>& devices) {
@@ -104,10 +120,10 @@ void ArrangementStore::show_offline() {
     publish();
 }
 
-async::Task<> ArrangementStore::persist() {
+async::Task<bool> ArrangementStore::persist() {
     const auto writing = co_await writing_.lock();
     std::string text = state_.cache_text();
-    if (text == cached_text_) co_return;
+    if (text == cached_text_) co_return true;
     cached_text_.reset();
     const auto written = co_await cache_.write(cache_key_, text);
     if (written) {
@@ -116,6 +132,7 @@ async::Task<> ArrangementStore::persist() {
         log::warn(kTarget, "Could not write the arrangement cache",
                   {{"error", written.error().debug_text()}});
     }
+    co_return written.has_value();
 }
 
 async::Task<CloudFailure> ArrangementStore::run() {

@@ -49,8 +49,12 @@ private:
     async::Task<CloudResult<void>> flush();
     async::Task<CloudResult<void>> fetch(bool after_flush);
 
-    // Brings the cache up to date.
-    async::Task<> persist();
+    // For edits that are queued in memory alone, and would go with the daemon: whether they were sent after
+    // all. Else they are taken back.
+    async::Task<bool> send_or_withdraw(const std::vector<ArrangementOp>& ops);
+
+    // Brings the cache up to date, and tells whether it is.
+    async::Task<bool> persist();
     void publish() { views_.set_if_changed(state_.view()); }
 
     const FirestoreFleetRepository repository_;

@@ -236,7 +236,14 @@ Task<> lose_the_cache() {
         const LogCapture log;
         EXPECT_TRUE(co_await store->edit({Place{kPhone, {1, 0}}}));
         EXPECT_TRUE(log.contains("Could not write the arrangement cache"));
-        EXPECT_EQ(store->view().pending.size(), 2);
+        EXPECT_EQ(ada.stored(), (Tiles{{kPhone, {1, 0}}})) << "or it would go with the daemon";
+
+        const ArrangementView before = store->view();
+        ada.cloud.reachable = false;
+        EXPECT_EQ((co_await store->edit({Place{kPhone, {2, 0}}})).error(), ArrangementEditError::NotKept);
+        EXPECT_EQ(store->view().arrangement, before.arrangement);
+        EXPECT_THAT(store->view().pending, IsEmpty());
+        ada.cloud.reachable = true;
     }
     EXPECT_TRUE(co_await store->sync_now());
     store = co_await ada.open();

@@ -1,8 +1,12 @@
 #include "folders/network_location.h"
 
 #include "base/environment.h"
+#include "base/number.h"
+#include "base/random.h"
 #include "base/text.h"
+#include "platform/same_user.h"
 
+#include <optional>
 #include <system_error>
 
 namespace pelisto::folders {
@@ -56,6 +60,25 @@ void erase_lines(std::string& lines, Matches matches) {
     }
 }
 
+template <class Matches>
+void remove_lines(const std::filesystem::path& bookmarks, Matches matches) {
+    const std::filesystem::path file = real_file(bookmarks);
+    auto lines = read_lines(file);
+    if (!lines) return;
+    const std::size_t before = lines->size();
+    erase_lines(*lines, matches);
+    if (lines->size() < before) std::ignore = replace_file(file, *lines);
+}
+
+// Of the server in a line of ours, whatever the person has called it.
+std::optional<std::uint16_t> port_of(std::string_view line) {
+    if (!line.starts_with(kAddress)) return std::nullopt;
+    line.remove_prefix(kAddress.size());
+    const std::size_t end = line.find('/');
+    if (end == std::string_view::npos || !is_opaque_id(line.substr(end + 1, 32))) return std::nullopt;
+    return read_number<std::uint16_t>(line.substr(0, end));
+}
+
 }  // namespace
 
 std::filesystem::path Bookmarks::usual_file() {
@@ -66,6 +89,14 @@ std::filesystem::path Bookmarks::usual_file() {
         settings = std::filesystem::path(*home) / ".config";
     }
     return settings / "gtk-3.0/bookmarks";
+}
+
+void Bookmarks::remove_stale() {
+    const std::lock_guard lock(changing_);
+    remove_lines(file_, [](std::string_view line) {
+        const auto port = port_of(line);
+        return port && !platform::is_served_by_same_user(*port);
+    });
 }
 
 NetworkLocation::NetworkLocation(std::shared_ptr<Bookmarks> bookmarks, const Target& target)
@@ -94,12 +125,7 @@ FileResult NetworkLocation::Line::add() {
 void NetworkLocation::Line::remove() {
     const std::lock_guard lock(bookmarks->changing_);
     is_wanted = false;
-    const std::filesystem::path file = real_file(bookmarks->file_);
-    auto lines = read_lines(file);
-    if (!lines) return;
-    const std::size_t before = lines->size();
-    erase_lines(*lines, [this](std::string_view line) { return line == text; });
-    if (lines->size() < before) std::ignore = replace_file(file, *lines);
+    remove_lines(bookmarks->file_, [this](std::string_view line) { return line == text; });
 }
 
 }  // namespace pelisto::folders

@@ -22,6 +22,10 @@ public:
     // gtk-3.0/bookmarks in the folder of the person's settings. Empty where nobody knows it.
     static std::filesystem::path usual_file();
 
+    // Removes lines of ours that lead nowhere, as a killed daemon leaves them: any user of this machine could
+    // take the port, show files of their own there and get what is saved. Waits for the disk.
+    void remove_stale();
+
 private:
     friend class NetworkLocation;
     std::filesystem::path file_;

@@ -2,6 +2,7 @@
 
 #include "async/async.h"
 #include "base/testing.h"
+#include "folders/dav_server.h"
 
 #include <gtest/gtest.h>
 
@@ -58,6 +59,17 @@ TEST_F(NetworkLocationTest, TouchesNoOtherBookmark) {
     EXPECT_TRUE(replace_file(folder_ / "elsewhere", line(3, "Mine") + others));
     next.reset();
     EXPECT_EQ(text(), line(3, "Mine") + others);
+}
+
+TEST_F(NetworkLocationTest, LeadsToNobodyElseAfterAKill) {
+    const auto server = DavServer::bind(kToken, true);
+    const std::string others =
+        "file:///home/ada/Belgeler\ndav://127.0.0.1:8/x/ Other\n" + line(server->port());
+    const std::string renamed = "dav://127.0.0.1:7/" + kToken + "/ Yaz\n";
+    EXPECT_TRUE(make_folder(file_.parent_path()));
+    EXPECT_TRUE(replace_file(file_, renamed + others + line(8)));
+    bookmarks_->remove_stale();
+    EXPECT_EQ(text(), others);
 }
 
 TEST_F(NetworkLocationTest, HasANameOfOneLine) {

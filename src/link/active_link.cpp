@@ -261,18 +261,18 @@ async::Task<LinkError> ActiveLink::take_streams() {
     }
 }
 
+// Again and again, also where it stays: what is known of the fleet may not have reached the disk.
 async::Task<> ActiveLink::observe_addresses(const AddressObserver& observe) {
-    std::optional<platform::SocketAddress> saved;
+    bool was_kept = true;
     for (;;) {
         const platform::SocketAddress address = connection_->address();
-        if (address.is_local_network() && address != saved) {
+        if (address.is_local_network()) {
             const auto kept = co_await observe(address);
-            if (kept) {
-                saved = address;
-            } else {
+            if (!kept && was_kept) {
                 log::warn("pelisto::link", "Could not save authenticated LAN address",
                           {{"error", kept.error().text()}});
             }
+            was_kept = kept.has_value();
         }
         co_await async::sleep(kAddressCheck);
     }

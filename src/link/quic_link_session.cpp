@@ -160,13 +160,16 @@ async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::
     auto written = co_await write_cache();
     if (written) co_return written;
 
-    // A device that was revoked must not be trusted again at the next start.
+    // A device that was revoked must not be trusted again at the next start. Without a list, nobody is.
     const auto removed = co_await disk_.run([cache = *cache_] { return cache.invalidate(); });
     if (!removed) {
         log::error(kTarget, "Could not invalidate stale fleet cache",
                    {{"invalidate_error", removed.error().message()}});
+        co_return written;
     }
-    co_return written;
+    cache_is_behind_ = true;  // also if a link has written it meanwhile
+    log::warn(kTarget, "Could not persist trusted fleet", {{"error", written.error().text()}});
+    co_return LinkResult<void>();
 }
 
 void QuicLinkSession::revoke_links() {

@@ -420,6 +420,9 @@ Task<> remember(std::filesystem::path folder) {
     co_await async::sleep(10s);
     peers = co_await async::run_blocking([cache, key] { return cache.load(key); });
     EXPECT_TRUE(peers->at(1).lan_addresses.contains(quic::testing::MemoryNetwork::address(2)));
+    told = co_await (*one)->replace_fleet(devices.records());  // which say nothing of addresses
+    EXPECT_TRUE(told);
+    EXPECT_EQ(co_await async::run_blocking([cache, key] { return cache.load(key); }), peers);
 
     // The next start needs no cloud.
     one->reset();
@@ -430,10 +433,19 @@ Task<> remember(std::filesystem::path folder) {
     // A fleet that can't be written leaves none that trusts a revoked device.
     {
         const pelisto::testing::FullDisk full;
+        const pelisto::testing::UnwritableFolder unwritable(folder);
         told = co_await (*one)->replace_fleet(devices.records());
         EXPECT_FALSE(told);
     }
+    {
+        const pelisto::testing::FullDisk full;
+        told = co_await (*one)->replace_fleet(devices.records());
+        EXPECT_TRUE(told);
+    }
     EXPECT_FALSE(std::filesystem::exists(folder / "fleet.json"));
+    EXPECT_TRUE(link.value()->is_open());
+    co_await async::sleep(10s);
+    EXPECT_TRUE(std::filesystem::exists(folder / "fleet.json"));
 }
 
 TEST(QuicLinkSession, RemembersItsFleet) {

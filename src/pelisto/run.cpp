@@ -10,6 +10,7 @@
 #include "cloud/url.h"
 #include "daemon/consent.h"
 #include "daemon/desktop_daemon.h"
+#include "folders/network_location.h"
 #include "pelisto/installation.h"
 #include "pelisto/windows.h"
 #include "platform/folder_lock.h"
@@ -81,8 +82,10 @@ async::Task<bool> wait_for_folder(std::filesystem::path data_folder) {
     if (first.index() == 1) co_return false;
     const auto& owned = std::get<0>(first);
     if (!owned) log::warn("pelisto", "Cannot lock the data folder", {{"error", owned.error().message()}});
-    co_await async::run_blocking(
-        [data_folder, now = async::utc_now()] { remove_leftovers(data_folder, now); });
+    co_await async::run_blocking([data_folder, now = async::utc_now()] {
+        folders::Bookmarks(folders::Bookmarks::usual_file()).remove_stale();
+        remove_leftovers(data_folder, now);
+    });
     co_return true;
 }
 

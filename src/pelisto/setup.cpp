@@ -6,6 +6,7 @@
 #include "model/identity.h"
 #include "pelisto/configuration.h"
 #include "pelisto/installation.h"
+#include "platform/link_key.h"
 #include "platform/machine.h"
 #include "platform/power.h"
 
@@ -75,6 +76,11 @@ Result<Outcome, std::string> init(const std::filesystem::path& data_folder,
     if (!text) return std::unexpected(text.error());
 
     if (const auto made = make_folder(data_folder); !made) return std::unexpected(made.error().message());
+    // A set-up that was quicker may have made its device a key by now.
+    if (std::filesystem::exists(path, error)) return Outcome::Kept;
+    if (const auto retired = platform::retire_link_key(data_folder); !retired) {
+        return std::unexpected(retired.error().message());
+    }
     const auto written = create_file(path, *text);
     if (written) return Outcome::Written;
     if (written.error() == std::errc::file_exists) return Outcome::Kept;

@@ -92,6 +92,18 @@ TEST_F(SetUp, NeverReplacesADevice) {
     }
 }
 
+TEST_F(SetUp, GivesANewDeviceAKeyOfItsOwn) {
+    const auto key = data_ / "link.key";
+    EXPECT_TRUE(make_folder(data_) && create_file(key, "old"));
+    EXPECT_EQ(init(data_, installation_.path(), kNow), Outcome::Written);
+    EXPECT_FALSE(std::filesystem::exists(key));
+    EXPECT_EQ(read_file(data_ / "link.key.old", kPlenty), "old");
+
+    EXPECT_TRUE(create_file(key, "new"));
+    EXPECT_EQ(init(data_, installation_.path(), kNow), Outcome::Kept);
+    EXPECT_EQ(read_file(key, kPlenty), "new");
+}
+
 TEST(InstallationDeviceId, IsNewAtEachCall) {
     const std::string random = "01010101010101010101010101010101";
     EXPECT_EQ(installation_device_id(std::nullopt, ones)->text(), random);

@@ -1,7 +1,6 @@
 #include "platform/link_key.h"
 
 #include "async/blocking.h"
-#include "base/file.h"
 
 #include <algorithm>
 
@@ -10,6 +9,7 @@
 namespace pelisto::platform {
 namespace {
 
+constexpr const char* kFile = "link.key";
 constexpr std::size_t kLargestFile = 4096;
 
 using KeyResult = Result<Ed25519Seed, ProtectionError>;
@@ -69,7 +69,7 @@ KeyResult load_or_create_key(const std::filesystem::path& path, SecretKeeper& ke
 
 LinkKeyStore::LinkKeyStore(const std::filesystem::path& data_folder, std::shared_ptr<SecretKeeper> keeper,
                            RandomSource random)
-    : path_(data_folder / "link.key"),
+    : path_(data_folder / kFile),
       keeper_(std::move(keeper)),
       random_(std::move(random)) {}
 
@@ -82,6 +82,14 @@ async::Task<KeyResult> LinkKeyStore::load_or_create() const {
         co_return co_await async::run_patiently([store] { return store.load_or_create_now(); });
     };
     return load(*this);
+}
+
+FileResult retire_link_key(const std::filesystem::path& data_folder) {
+    const std::filesystem::path key = data_folder / kFile;
+    std::error_code error;
+    std::filesystem::rename(key, key.string() + ".old", error);
+    if (error && error != std::errc::no_such_file_or_directory) return std::unexpected(error);
+    return {};
 }
 
 std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder,

@@ -2,6 +2,7 @@
 
 #include "async/task.h"
 #include "base/digest.h"
+#include "base/file.h"
 #include "platform/protection.h"
 
 #include <filesystem>
@@ -28,6 +29,10 @@ private:
     std::shared_ptr<SecretKeeper> keeper_;
     RandomSource random_;
 };
+
+// Puts the key of the device that the folder belonged to aside, as "link.key.old", for a new one: others
+// trust no key that two devices have.
+FileResult retire_link_key(const std::filesystem::path& data_folder);
 
 std::shared_ptr<const LinkKeyStore> platform_key_store(const std::filesystem::path& data_folder,
                                                        std::shared_ptr<SecretKeeper> keyring);

@@ -5,9 +5,11 @@
 #include "base/testing.h"
 
 #include <atomic>
+#include <latch>
 #include <map>
 #include <mutex>
-#include <set>
+#include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -105,19 +107,24 @@ TEST_F(LinkKeyTest, ThatCannotBeMadeLeavesNothing) {
     EXPECT_TRUE(memory_->secrets.empty());
 }
 
-async::Task<std::set<Ed25519Seed>> results(async::TaskSet<Result<Ed25519Seed, ProtectionError>>& all) {
-    std::set<Ed25519Seed> keys;
-    while (all.size() > 0) {
-        const auto outcome = co_await all.next();
-        keys.insert(outcome.value.value().value());
-    }
-    co_return keys;
-}
-
 TEST_F(LinkKeyTest, IsTheSameForAllWhoBeginAtOnce) {
-    async::TaskSet<Result<Ed25519Seed, ProtectionError>> all;
-    for (int i = 0; i < 20; ++i) all.spawn(LinkKeyStore(folder_ / "data", memory_).load_or_create());
-    EXPECT_EQ(loop_.run(results(all)).size(), 1);
+    constexpr int kAll = 8;
+    std::latch none_found(kAll);
+    std::vector<Result<Ed25519Seed, ProtectionError>> keys(kAll, std::unexpected(ProtectionError("none")));
+    {
+        std::vector<std::jthread> threads;
+        for (auto& key : keys) {
+            threads.emplace_back([&] {
+                bool has_begun = false;
+                const RandomSource random = [&](std::span<std::uint8_t> bytes) {
+                    if (!std::exchange(has_begun, true)) none_found.arrive_and_wait();
+                    return system_random(bytes);
+                };
+                key = LinkKeyStore(folder_ / "data", memory_, random).load_or_create_now();
+            });
+        }
+    }
+    for (const auto& key : keys) EXPECT_EQ(key.value(), keys.front().value());
     EXPECT_EQ(memory_->secrets.size(), 1);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_ / "data"), {}), 1);
 }

@@ -47,10 +47,13 @@ End end_of(const sockaddr_storage& storage) {
     return end;
 }
 
+constexpr const char* kEstablished = " 01 ";
+constexpr const char* kListening = " 0A ";
+
 // Both ends of a connection within the machine have a row, each with its own address first. One that has been
-// closed counts as the system's own, so the state has to be "established".
-bool is_own_row(const char* table, const std::string& local, const std::string& remote) {
-    const std::string ends = local + ' ' + remote + " 01 ";
+// closed counts as the system's own, so the state has to be the expected one.
+bool is_own_row(const char* table, const std::string& local, const std::string& remote, const char* state) {
+    const std::string ends = local + ' ' + remote + state;
     std::ifstream rows(table);
     std::string row;
     while (std::getline(rows, row)) {
@@ -82,8 +85,14 @@ bool is_of_same_user(int connection) {
     const End here = end_of(own);
     const End there = end_of(other);
     // A program may reach an address of IPv4 through a socket of IPv6, too.
-    return (there.is_v4() && is_own_row("/proc/net/tcp", there.text(true), here.text(true))) ||
-           is_own_row("/proc/net/tcp6", there.text(false), here.text(false));
+    return (there.is_v4() && is_own_row("/proc/net/tcp", there.text(true), here.text(true), kEstablished)) ||
+           is_own_row("/proc/net/tcp6", there.text(false), here.text(false), kEstablished);
+}
+
+bool is_served_by_same_user(std::uint16_t port) {
+    End server{.port = port};
+    server.address.s6_addr32[3] = htonl(INADDR_LOOPBACK);
+    return is_own_row("/proc/net/tcp", server.text(true), End().text(true), kListening);
 }
 
 async::Task<SystemResult<async::Stream>> accept_same_user(async::Stream& listener) {

@@ -40,19 +40,30 @@ struct Visit {
     bool hangs_up = false;
 };
 
-bool is_let_in(const Visit& visit) {
-    Address address(visit.listens_at);
+// A socket belongs to whoever made it.
+Descriptor socket_of(uid_t user, const Address& address) {
+    const uid_t us = ::geteuid();
+    EXPECT_EQ(::seteuid(user), 0);
+    Descriptor socket = address.socket();
+    EXPECT_EQ(::seteuid(us), 0);
+    return socket;
+}
+
+// At a free port, which the address then has.
+void listen(const Descriptor& listener, Address& address) {
     socklen_t size = address.size();
-    const Descriptor listener = address.socket();
     EXPECT_EQ(::bind(listener.number(), &address.any, size), 0);
     EXPECT_EQ(::listen(listener.number(), 1), 0);
     EXPECT_EQ(::getsockname(listener.number(), &address.any, &size), 0);
+}
+
+bool is_let_in(const Visit& visit) {
+    Address address(visit.listens_at);
+    const Descriptor listener = address.socket();
+    listen(listener, address);
 
     const Address there(visit.visits, address.v4.sin_port);
-    const uid_t us = ::geteuid();
-    EXPECT_EQ(::seteuid(visit.user), 0);  // a socket belongs to whoever made it
-    Descriptor visitor = there.socket();
-    EXPECT_EQ(::seteuid(us), 0);
+    Descriptor visitor = socket_of(visit.user, there);
     EXPECT_EQ(::connect(visitor.number(), &there.any, there.size()), 0);
     const Descriptor connection(::accept(listener.number(), nullptr, nullptr));
     if (visit.hangs_up) visitor.close();
@@ -72,6 +83,20 @@ TEST(SameUser, IsToldByTheVisitorsEnd) {
     EXPECT_FALSE(is_let_in({"127.0.0.1", "127.0.0.1", kStranger}));
     EXPECT_FALSE(is_let_in({"127.0.0.1", "::ffff:127.0.0.1", kStranger}));
     EXPECT_FALSE(is_let_in({"::1", "::1", kStranger}));
+}
+
+bool is_served(uid_t user) {
+    Address address("127.0.0.1");
+    const Descriptor listener = socket_of(user, address);
+    listen(listener, address);
+    return is_served_by_same_user(ntohs(address.v4.sin_port));
+}
+
+TEST(SameUser, IsToldByAServersPort) {
+    EXPECT_TRUE(is_served(::geteuid()));
+    EXPECT_FALSE(is_served_by_same_user(1));
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can play two persons";
+    EXPECT_FALSE(is_served(65534));
 }
 
 }  // namespace

@@ -48,6 +48,18 @@ Value written(const std::string& path, const Document& document) {
     return value;
 }
 
+bool is_revoked(const Fields& fields) {
+    const auto field = fields.find("revoked");
+    const Value* revoked = field == fields.end() ? nullptr : field->second.find("booleanValue");
+    return revoked && *revoked == Value(true);
+}
+
+// Nobody deletes a device, or takes back that it was revoked.
+bool may_change(const std::string& path, const std::optional<Document>& before, const Fields* after) {
+    if (!path.contains("/devices/")) return true;
+    return after && (!before || !is_revoked(before->fields) || is_revoked(*after));
+}
+
 bool matches(Comparison comparison, std::partial_ordering order) {
     switch (comparison) {
         case Comparison::Equal: return order == 0;
@@ -289,6 +301,7 @@ Answer Documents::write(const Person& person, const Write& write, Changes& chang
     }
     if (write.verified) return Value(Value::Object());
     if (write.removed) {
+        if (!may_change(*path, before, nullptr)) return refusal(403, "PERMISSION_DENIED");
         changes.documents.insert_or_assign(*path, std::nullopt);
         return Value(Value::Object());
     }
@@ -315,6 +328,7 @@ Answer Documents::write(const Person& person, const Write& write, Changes& chang
         value["timestampValue"] = now->text();
         after.fields.insert_or_assign(transform.field_path, value);
     }
+    if (!may_change(*path, before, &after.fields)) return refusal(403, "PERMISSION_DENIED");
     if (before && before->fields == after.fields) after.updated = before->updated;  // nothing has changed
     result["updateTime"] = after.updated.text();
     if (!transformed.empty()) result["transformResults"] = std::move(transformed);

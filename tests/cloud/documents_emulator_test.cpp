@@ -8,6 +8,7 @@
 #include "cloud/repository_reads.h"
 #include "cloud/repository_testing.h"
 #include "cloud/repository_writes.h"
+#include "cloud/typed_value.h"
 #include "model/ids_testing.h"
 #include "platform/child.h"
 #include "tests/cloud/configuration.h"
@@ -171,6 +172,19 @@ Task<> run_the_repository(Account account) {
     EXPECT_EQ(failure_of(co_await desk.firestore().commit(epoch, rewritten)), "RuleDenied");
 }
 
+// A device that was revoked stays so, whatever its program does with its token.
+Task<> revoke_a_device(Account account) {
+    const FirestoreFleetRepository lost = account.device(2);
+    const std::string id(lost.device().text());
+    EXPECT_EQ(failure_of(co_await revoke_device_and_clean(account.device(1), lost.device())), "");
+    EXPECT_EQ(failure_of(co_await rename_device(account.device(1), lost.device(), "Lost")), "");
+    EXPECT_EQ(failure_of(co_await patch(lost, "devices", id, "revoked", documents::boolean(false))),
+              "RuleDenied");
+    json::Value deletion;
+    deletion["delete"] = lost.firestore().resource(lost.path("devices", id));
+    EXPECT_EQ(failure_of(co_await lost.firestore().commit(lost.epoch(), deletion)), "RuleDenied");
+}
+
 // Deniz asks for a document of Ada's.
 Task<> ask_for_a_foreign_document(const FirebaseConfig& config, std::string token, Network& network) {
     HttpRequest request = get(config.firestore);
@@ -202,6 +216,7 @@ Task<bool> meet_the_emulator() {
     EXPECT_EQ(failure_of(ada), "");
     co_await run_the_repository(account);
     co_await claim_alerts(account, *network);
+    co_await revoke_a_device(account);
     co_await ask_for_a_foreign_document(config, cloud.tokens.issue(small_cloud::Use::Id, small_cloud::kDeniz),
                                         *network);
     const auto deleted = co_await delete_battery_at(account.device(1), accessory_id(1), std::nullopt,

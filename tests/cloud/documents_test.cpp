@@ -95,36 +95,36 @@ TEST(Documents, ChangeOnlyAsExpected) {
     const std::string one = R"({"a":{"stringValue":"1"},"b":{"stringValue":"1"}})";
     const std::string two = R"({"a":{"stringValue":"2"}})";
     const std::string missing = R"(,"currentDocument":{"exists":false})";
-    EXPECT_EQ(refused(program.write(update("devices/a", one, missing))), "");
-    EXPECT_EQ(refused(program.write(update("devices/a", one, missing))), "409 ALREADY_EXISTS");
-    EXPECT_EQ(refused(program.write(update("devices/b", one, R"(,"currentDocument":{"exists":true})"))),
+    EXPECT_EQ(refused(program.write(update("batteries/a", one, missing))), "");
+    EXPECT_EQ(refused(program.write(update("batteries/a", one, missing))), "409 ALREADY_EXISTS");
+    EXPECT_EQ(refused(program.write(update("batteries/b", one, R"(,"currentDocument":{"exists":true})"))),
               "404 NOT_FOUND");
 
     // A mask names what changes: "b" is named and has no value, so it goes.
-    const std::string version = Program::text(program.get("devices/a"), "updateTime");
+    const std::string version = Program::text(program.get("batteries/a"), "updateTime");
     const std::string expected = R"(,"currentDocument":{"updateTime":")" + version + R"("})";
-    EXPECT_EQ(
-        refused(program.write(update("devices/a", two, R"(,"updateMask":{"fieldPaths":["a"]})" + expected))),
-        "");
-    EXPECT_EQ(program.cloud.documents.fields(kMine + "devices/a"),
+    EXPECT_EQ(refused(program.write(
+                  update("batteries/a", two, R"(,"updateMask":{"fieldPaths":["a"]})" + expected))),
+              "");
+    EXPECT_EQ(program.cloud.documents.fields(kMine + "batteries/a"),
               R"({"a":{"stringValue":"2"},"b":{"stringValue":"1"}})");
-    EXPECT_EQ(refused(program.write(update("devices/a", one, expected))), "400 FAILED_PRECONDITION");
-    program.write(update("devices/a", "{}", R"(,"updateMask":{"fieldPaths":["b"]})"));
-    EXPECT_EQ(program.cloud.documents.fields(kMine + "devices/a"), R"({"a":{"stringValue":"2"}})");
+    EXPECT_EQ(refused(program.write(update("batteries/a", one, expected))), "400 FAILED_PRECONDITION");
+    program.write(update("batteries/a", "{}", R"(,"updateMask":{"fieldPaths":["b"]})"));
+    EXPECT_EQ(program.cloud.documents.fields(kMine + "batteries/a"), R"({"a":{"stringValue":"2"}})");
 
     // The store's own time, and all or nothing.
     program.loop.set_utc(Timestamp::parse("2026-05-01T10:00:00.123456Z").value());
     const std::string timed =
         update("commands/c", "{}",
                R"(,"updateTransforms":[{"fieldPath":"createdAt","setToServerValue":"REQUEST_TIME"}])");
-    const std::string removed = R"({"delete":)" + name("devices/a") + "}";
-    EXPECT_EQ(refused(program.write(timed + ',' + removed + ',' + update("devices/a", one, expected))),
+    const std::string removed = R"({"delete":)" + name("batteries/a") + "}";
+    EXPECT_EQ(refused(program.write(timed + ',' + removed + ',' + update("batteries/a", one, expected))),
               "404 NOT_FOUND");
-    EXPECT_EQ(program.get("devices/a").status, 200);
+    EXPECT_EQ(program.get("batteries/a").status, 200);
     EXPECT_EQ(refused(program.write(timed + ',' + removed)), "");
     EXPECT_EQ(program.cloud.documents.fields(kMine + "commands/c"),
               R"({"createdAt":{"timestampValue":"2026-05-01T10:00:00.123Z"}})");
-    EXPECT_EQ(program.get("devices/a").status, 404);
+    EXPECT_EQ(program.get("batteries/a").status, 404);
 }
 
 TEST(Documents, ACommitFailsWhenSomebodyChangedWhatItRestsOn) {
@@ -223,6 +223,22 @@ TEST(Documents, AreForTheirOwnerOnly) {
     EXPECT_EQ(refused(read), "403 PERMISSION_DENIED");
     program.loop.run([]() -> async::Task<> { co_await async::sleep(1h); }());
     EXPECT_EQ(refused(program.get("devices/a")), "401 UNAUTHENTICATED");
+}
+
+TEST(Documents, ADeviceStaysRevoked) {
+    Program program;
+    const std::string revoked = R"({"revoked":{"booleanValue":true}})";
+    const auto deletion = R"({"delete":)" + name("devices/a") + "}";
+    EXPECT_EQ(refused(program.write(update("devices/a", "{}"))), "");
+    EXPECT_EQ(refused(program.write(deletion)), "403 PERMISSION_DENIED");
+    EXPECT_EQ(refused(program.write(update("devices/a", revoked))), "");
+    EXPECT_EQ(refused(program.write(deletion)), "403 PERMISSION_DENIED");
+    for (const std::string_view back : {R"({"revoked":{"booleanValue":false}})", "{}"}) {
+        EXPECT_EQ(refused(program.write(update("devices/a", back))), "403 PERMISSION_DENIED");
+    }
+    EXPECT_EQ(refused(program.write(update("devices/a", R"({"name":{"stringValue":"Desk"}})",
+                                           R"(,"updateMask":{"fieldPaths":["name"]})"))),
+              "");
 }
 
 }  // namespace

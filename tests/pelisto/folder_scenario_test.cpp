@@ -85,9 +85,9 @@ Task<> look_into_the_laptop() {
     platform::testing::TestKeyring keyring;
     small_cloud::SmallCloud cloud;
     const small_cloud::HttpServer server(cloud);
-    Laptop laptop;
-    co_await laptop.join(cloud);
-    laptop.host->folder.add("", "a", "text");
+    std::optional<Laptop> laptop(std::in_place);
+    co_await laptop->join(cloud);
+    laptop->host->folder.add("", "a", "text");
 
     testing::Computer computer(PELISTO_FULL_PROGRAM, "Masa", server.host());
     const std::filesystem::path settings = computer.desk.folder() / "settings/gtk-3.0";
@@ -96,7 +96,7 @@ Task<> look_into_the_laptop() {
     const std::filesystem::path file = computer.desk.data + "/desktop.json";
     json::Value configuration = json::read_text<json::Value>(read_file(file, 1 << 20).value()).value();
     configuration["folder_mounts"] =
-        json::read_text<json::Value>(R"([{"device":")" + std::string(laptop.id.text()) + R"(","share":")" +
+        json::read_text<json::Value>(R"([{"device":")" + std::string(laptop->id.text()) + R"(","share":")" +
                                      std::string(FolderHost::kShare) + R"("}])")
             .value();
     EXPECT_TRUE(replace_file(file, json::write_text(configuration).value()));
@@ -109,6 +109,17 @@ Task<> look_into_the_laptop() {
 
     computer.desk.signal_daemon(SIGTERM);
     EXPECT_EQ(co_await computer.daemon->process.ended(), 0);
+    EXPECT_EQ(read_file(settings / "bookmarks", 10'000), "");
+
+    // After a kill anybody may take the port, and the laptop is away when Pelisto starts again.
+    computer.daemon.emplace(computer.desk.start({"daemon", computer.desk.data}));
+    const std::string left = co_await bookmarks(settings);
+    computer.desk.signal_daemon(SIGKILL);
+    EXPECT_EQ(co_await computer.daemon->process.ended(), 128 + SIGKILL);
+    EXPECT_EQ(read_file(settings / "bookmarks", 10'000), left);
+    laptop.reset();
+    computer.daemon.emplace(computer.desk.start({"daemon", computer.desk.data}));
+    co_await computer.desk.state("ready");
     EXPECT_EQ(read_file(settings / "bookmarks", 10'000), "");
 }
 
