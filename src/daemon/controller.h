@@ -24,10 +24,6 @@ class DesktopConsent;
 class OfflineAccount;
 class SignIn;
 
-// Locks every device of the fleet, for an account if there is one.
-using LockFleet = std::function<async::Task<ipc::CommandResult<void>>(
-    std::optional<engine::AccountContext> account, ui_core::Preferences preferences)>;
-
 // Answers what people ask for over the local channel and from the tray. Requests of the channel stand here,
 // what the desktop application has done for a person in desktop_commands.cpp, and the way to another device's
 // secure shell in secure_shell.cpp.
@@ -42,7 +38,6 @@ public:
         std::shared_ptr<SignIn> sign_in;
         std::shared_ptr<OfflineAccount> offline;
         std::optional<fleet::FleetHandle> fleet;
-        LockFleet lock_fleet;
         std::optional<Terminals> terminals;
         async::Sender<UiRequest> windows;
 
