@@ -14,6 +14,7 @@
 #include "ui-core/release_profile.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -124,6 +125,8 @@ private:
     const Parts parts_;
     async::Mutex editing_fleet_;
     async::Mutex account_lock_;  // held while the preferences or the whole account are changed
+    std::map<model::DeviceId, async::Mutex> asking_for_shell_;
+    async::TaskSet<> withdrawing_questions_;  // of people who have given up
 };
 
 }  // namespace pelisto::daemon
