@@ -15,8 +15,7 @@ using model::DeviceId;
 namespace {
 
 constexpr std::size_t kMostPending = 8;
-constexpr Duration kUnnoticed = std::chrono::minutes(1);  // a link takes less to see that its peer is gone
-constexpr std::size_t kLongestOrigin = 512;               // sent: bytes; received: UTF-16 units
+constexpr std::size_t kLongestOrigin = 512;  // sent: bytes; received: UTF-16 units
 
 std::uint64_t wall_ms() {
     return static_cast<std::uint64_t>(std::max(std::int64_t{0}, async::utc_now().unix_milliseconds()));
@@ -69,7 +68,7 @@ void CodeExchange::offer(const DeviceId& peer, const ReceivedCode& code) {
 // ended: the peer may have been gone already.
 Jobs::Job CodeExchange::deliver(Link link, ReceivedCode code) {
     const auto sent = co_await link->send(*code);
-    const bool has_lasted = sent && !co_await async::with_timeout(kUnnoticed, link->closed());
+    const bool has_lasted = sent && !co_await async::with_timeout(Peers::kUnnoticed, link->closed());
     if (has_lasted) {
         const auto pending = pending_.find(link->peer());
         if (pending != pending_.end()) std::erase(pending->second, code);

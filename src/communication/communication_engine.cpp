@@ -49,7 +49,7 @@ EngineResult<void> validate(const CommunicationPorts& ports, const DeviceRecord&
     return std::unexpected(EngineError::LocalSetup("communication capability requires a platform port"));
 }
 
-// Nothing of an account is left when its session ends, however that happens.
+// Nothing of an account is shown once its session has ended, however that happens.
 class Reset {
 public:
     Reset(Shared& shared, bool& is_running) : shared_(shared), is_running_(is_running) { is_running_ = true; }
@@ -87,6 +87,8 @@ async::Task<EngineResult<void>> CommunicationEngine::State::run(std::shared_ptr<
     if (self->is_running) co_return std::unexpected(EngineError::LocalSetup("communication already running"));
 
     self->shared.failure.set(std::nullopt);
+    if (self->shared.remembered.account != account.account)
+        self->shared.remembered = {.account = account.account};
     const Reset reset(self->shared, self->is_running);
     Session session(ports, self->shared, account);
     auto ended = co_await session.run(*std::move(phone), std::move(everyday));
@@ -97,15 +99,23 @@ CommunicationEngine::CommunicationEngine(CommunicationPorts ports)
     : state_(std::make_shared<State>(std::move(ports))) {}
 
 engine::AccountFeature CommunicationEngine::feature() const {
-    return {.name = "communication",
-            .run = [state = state_](AccountContext account) { return State::run(state, std::move(account)); },
-            .battery_alert_winner = [state = state_](const std::vector<DeviceRecord>& devices,
-                                                     Timestamp now) -> engine::AlertWinner {
-                const model::LiveAlertElection election(state->shared.view.get().presence);
-                const auto winner = election.winner(devices, now, "battery.alerts");
-                if (!winner) return engine::Nobody();
-                return *winner;
-            }};
+    engine::AccountFeature feature{
+        .name = "communication",
+        .run = [state = state_](AccountContext account) { return State::run(state, std::move(account)); },
+        .battery_alert_winner = [state = state_](const std::vector<DeviceRecord>& devices,
+                                                 Timestamp now) -> engine::AlertWinner {
+            const model::LiveAlertElection election(state->shared.view.get().presence);
+            const auto winner = election.winner(devices, now, "battery.alerts");
+            if (!winner) return engine::Nobody();
+            return *winner;
+        }};
+    if (state_->ports.notifications) {  // peers have to learn that they are shared no more
+        feature.run_switched_off = [state = state_](AccountContext account) {
+            account.local.fields.capabilities.clear();
+            return State::run(state, std::move(account));
+        };
+    }
+    return feature;
 }
 
 async::WatchReader<CommunicationView> CommunicationEngine::view() const {

@@ -86,6 +86,25 @@ public:
         account_.devices.set(std::move(records));
     }
 
+    void revoke(int device) {
+        std::vector<DeviceRecord> records = account_.devices.get();
+        records[static_cast<std::size_t>(device - 1)].fields.revoked = true;
+        account_.devices.set(std::move(records));
+    }
+
+    // As when the person switches the module, while the links go on.
+    void switch_module(Device& device, int number, bool on) const {
+        device.running.stop();
+        const engine::AccountFeature feature = device.engine.feature();
+        engine::AccountContext context = account(number);
+        context.link = device.links;
+        if (on) {
+            device.running = async::start(feature.run(std::move(context)));
+        } else if (feature.run_switched_off) {
+            device.running = async::start(feature.run_switched_off(std::move(context)));
+        }
+    }
+
     engine::AccountContext account(int device) const {
         engine::AccountContext account = account_.context;
         account.local = account_.devices.get()[static_cast<std::size_t>(device - 1)];
@@ -221,15 +240,57 @@ Task<> mirror() {
     phone->notify(loud);
     co_await async::sleep(1s);
     EXPECT_THAT(titles(desktop), ::testing::Not(::testing::HasSubstr("Edsger")));
-
-    // Nothing of a phone is left once it is gone.
-    co_await one.links->shutdown();
-    const bool gone = co_await soon([&] { return desktop.view().notifications.empty(); });
-    EXPECT_TRUE(gone);
 }
 
 TEST(CommunicationEngine, ShowsThePhonesNotificationsAndActsOnThem) {
     run(mirror());
+}
+
+// The phone has them, whatever happens to links and programs.
+Task<> keep_in_step() {
+    Devices devices({kPhone, kDesktop});
+    const auto phone = std::make_shared<PlayedPhone>();
+    Device one = co_await devices.start(1, PlayedPhone::ports(phone));
+    std::optional<Device> desktop = co_await devices.start(2);
+    const auto shown = [&](const std::string& all) {
+        return soon([&, all] { return titles(*desktop) == all; });
+    };
+    phone->notify(notification("1", "Ada"));
+    EXPECT_TRUE(co_await shown("Ada "));
+
+    co_await async::sleep(3min);
+    EXPECT_FALSE(one.links->connected(model::device_id(2))) << "nobody had anything to say";
+    EXPECT_EQ(titles(*desktop), "Ada ");
+    for (const bool on : {false, true}) {
+        devices.switch_module(*desktop, 2, on);
+        EXPECT_TRUE(co_await shown(on ? "Ada " : ""));
+    }
+
+    for (const Duration quiet : {1s, 180s}) {
+        co_await async::sleep(quiet);
+        devices.switch_module(one, 1, false);
+        EXPECT_TRUE(co_await shown("")) << "the phone shares nothing any more";
+        devices.switch_module(one, 1, true);
+        phone->notify(notification("1", "Ada"));
+        EXPECT_TRUE(co_await shown("Ada "));
+    }
+
+    // The desktop crashes and is started again later, which the phone doesn't know.
+    devices.unplug(2);
+    desktop.reset();
+    phone->notify(notification("2", "Grace"));
+    co_await async::sleep(150s);
+    devices.plug_in(2);
+    desktop = co_await devices.start(2);
+    EXPECT_TRUE(
+        co_await soon([&] { return titles(*desktop).size() == std::string_view("Ada Grace ").size(); }));
+
+    devices.revoke(1);
+    EXPECT_TRUE(co_await shown(""));
+}
+
+TEST(CommunicationEngine, ShowsWhatThePhoneStillHas) {
+    run(keep_in_step());
 }
 
 // An app on two phones tells both the same, and it is enough to dismiss it on one.
@@ -566,33 +627,70 @@ TEST(CommunicationEngine, LetsNobodyHarmTheOthers) {
     run(misbehave());
 }
 
+// A phone that says what it likes, and a desktop that has to listen.
+struct PlayedPeer {
+    PlayedPeer() {
+        engine::AccountContext account = devices.account(1);
+        account.link = links;
+        running.emplace(async::start(engine.feature().run(std::move(account))));
+    }
+
+    void say(int key, std::size_t bytes) {
+        if (!link) link = links->come(model::device_id(2));
+        v1::NotificationPosted posted = notification("", std::string(bytes, 'a')).notification;
+        posted.set_key(model::digits(key));
+        link->router.message({.body = posted});
+    }
+    async::Sleep post(int key, std::size_t bytes) {
+        say(key, bytes);
+        return async::sleep(1s);
+    }
+    std::size_t shown() const {
+        std::size_t all = 0;
+        for (const auto& [device, notifications] : engine.view().get().notifications)
+            all += notifications.size();
+        return all;
+    }
+
+    Devices devices{{kDesktop, kPhone}};
+    std::shared_ptr<link::testing::PlayedLinks> links = std::make_shared<link::testing::PlayedLinks>();
+    CommunicationEngine engine{CommunicationPorts{.telephony_control = true}};
+    std::optional<async::Running<EngineResult<void>>> running;
+    std::shared_ptr<link::testing::PlayedLink> link;
+};
+
 // What comes faster than it is read is lost, and nobody could tell what is missing then. So the peer has to
 // come again.
 Task<> overflow() {
-    Devices devices({kDesktop, kPhone});
-    const auto links = std::make_shared<link::testing::PlayedLinks>();
-    engine::AccountContext account = devices.account(1);
-    account.link = links;
-    const CommunicationEngine engine(CommunicationPorts{.telephony_control = true});
-    const auto running = async::start(engine.feature().run(std::move(account)));
+    PlayedPeer peer;
     co_await async::sleep(1s);
-    const auto peer = links->come(model::device_id(2));
+    co_await peer.post(1, 1);
+    EXPECT_EQ(peer.shown(), 1);
+    for (int i = 0; i < 300; ++i) peer.say(1, 1);
     co_await async::sleep(1s);
-    v1::NotificationPosted posted = notification("1", "Ada").notification;
-    posted.set_key(model::digits(1));
-    peer->router.message({.body = posted});
-    co_await async::sleep(1s);
-    EXPECT_EQ(engine.view().get().notifications.size(), 1);
-    for (int i = 0; i < 300; ++i) peer->router.message({.body = posted});
-    co_await async::sleep(1s);
-    EXPECT_FALSE(peer->open);
-    EXPECT_TRUE(engine.view().get().notifications.empty());
-    EXPECT_EQ(engine.failure().get(), EngineError(kFull));
-    EXPECT_TRUE(running.is_running());
+    EXPECT_FALSE(peer.link->open);
+    EXPECT_EQ(peer.shown(), 0);
+    EXPECT_EQ(peer.engine.failure().get(), EngineError(kFull));
+    EXPECT_TRUE(peer.running->is_running());
 }
 
 TEST(CommunicationEngine, CutsOffAPeerThatItCannotFollow) {
     run(overflow());
+}
+
+Task<> fill() {
+    PlayedPeer peer;
+    co_await async::sleep(1s);
+    for (int i = 0; i < 5; ++i) co_await peer.post(i, 10 << 20);
+    EXPECT_EQ(peer.shown(), 3);
+    EXPECT_EQ(peer.engine.failure().get(), EngineError(kFull));
+    co_await peer.post(0, 1);
+    co_await peer.post(4, 10 << 20);
+    EXPECT_EQ(peer.shown(), 4) << "there is room again";
+}
+
+TEST(CommunicationEngine, GivesThePhonesNotificationsOnlySoMuchRoom) {
+    run(fill());
 }
 
 // ---- Starting and ending ----
@@ -666,8 +764,6 @@ Task<> meet() {
         co_await soon([&] { return titles(desktop) == "Ada " && !desktop.view().codes.empty(); });
     EXPECT_TRUE(arrived);
     co_await one.links->shutdown();
-    const bool gone = co_await soon([&] { return titles(desktop).empty(); });
-    EXPECT_TRUE(gone);
     co_await desktop.links->shutdown();
 }
 

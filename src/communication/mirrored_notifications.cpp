@@ -27,62 +27,81 @@ Notification without_content(v1::NotificationPosted notification) {
 
 }  // namespace
 
+bool DeviceNotifications::add(const MirroredNotification& mirrored) {
+    const std::size_t bytes = mirrored.notification->SpaceUsedLong();
+    if (all_.size() >= kMost || bytes > kMostBytes - bytes_) return false;
+    bytes_ += bytes;
+    all_.emplace(mirrored.notification->key(), mirrored);
+    return true;
+}
+
+std::optional<MirroredNotification> DeviceNotifications::remove(const std::string& key) {
+    const auto removed = all_.extract(key);
+    if (removed.empty()) return std::nullopt;
+    bytes_ -= removed.mapped().notification->SpaceUsedLong();
+    return removed.mapped();
+}
+
+void DeviceNotifications::silence() {
+    for (auto& [key, mirrored] : all_) mirrored.alert = false;
+}
+
 // ---- What peers say ----
 
 EngineResult<void> MirroredNotifications::receive(const Link& link,
                                                   const v1::NotificationPosted& notification) {
     if (!valid_notification(notification)) return refuse(kInvalid);
-    ByKey& known = remote_[link->peer()];
-    const auto before = known.find(notification.key());
-    if (before == known.end() && known.size() >= kMost) return refuse(kFull);
+    DeviceNotifications& its = known_.notifications[link->peer()];
+    const auto before = its.remove(notification.key());
     const Notification kept(notification);
-    const bool is_new = before == known.end() || before->second.notification != kept;
+    const bool is_new = !before || before->notification != kept;
     const bool alert =
         notification.alerting() && is_new && presence_.is_winner("notifications.sink", link->peer());
-    known.insert_or_assign(notification.key(), MirroredNotification{kept, alert});
+    if (!its.add({kept, alert})) return refuse(kFull);
     request_icon(link, notification.app_icon_id());
     return {};
 }
 
 EngineResult<void> MirroredNotifications::receive(const Link& link,
                                                   const v1::NotificationSnapshot& snapshot) {
-    if (std::cmp_greater(snapshot.notifications_size(), kMost)) return refuse(kInvalid);
-    ByKey all;
+    if (std::cmp_greater(snapshot.notifications_size(), DeviceNotifications::kMost)) return refuse(kInvalid);
+    DeviceNotifications now;
     std::set<std::string> icons;
+    bool has_room = true;
     for (const v1::NotificationPosted& each : snapshot.notifications()) {
-        if (!valid_notification(each) || !all.emplace(each.key(), MirroredNotification{each}).second)
-            return refuse(kInvalid);
+        if (!valid_notification(each) || now.all().contains(each.key())) return refuse(kInvalid);
+        has_room &= now.add({each});
         icons.insert(each.app_icon_id());
     }
-    remote_.insert_or_assign(link->peer(), std::move(all));
+    known_.notifications.insert_or_assign(link->peer(), std::move(now));
     for (const std::string& icon : icons) request_icon(link, icon);
-    return {};
+    return has_room ? EngineResult<void>() : refuse(kFull);
 }
 
 std::optional<Notification> MirroredNotifications::remove(const DeviceId& peer, const std::string& key) {
-    const auto device = remote_.find(peer);
-    if (device == remote_.end()) return std::nullopt;
-    const auto removed = device->second.extract(key);
-    if (removed.empty()) return std::nullopt;
-    return removed.mapped().notification;
+    const auto device = known_.notifications.find(peer);
+    if (device == known_.notifications.end()) return std::nullopt;
+    const auto removed = device->second.remove(key);
+    if (!removed) return std::nullopt;
+    return removed->notification;
 }
 
-void MirroredNotifications::forget(const DeviceId& peer) {
-    remote_.erase(peer);
+void MirroredNotifications::forget_link(const DeviceId& peer) {
     icon_requests_.erase(peer);
+    const auto device = known_.notifications.find(peer);
+    if (device != known_.notifications.end()) device->second.silence();
 }
 
 bool MirroredNotifications::prune() {
-    return std::erase_if(remote_, [&](const auto& device) {
-               return !peers_.has(device.first, "notifications.source");
-           }) > 0;
+    return std::erase_if(known_.notifications,
+                         [&](const auto& device) { return !peers_.trusted(device.first); }) > 0;
 }
 
 // ---- Icons ----
 
 void MirroredNotifications::request_icon(const Link& link, const std::string& id) {
     std::set<std::string>& requests = icon_requests_[link->peer()];
-    if (id.empty() || icons_.contains(id) || requests.size() >= kMostIconRequests ||
+    if (id.empty() || known_.icons.contains(id) || requests.size() >= kMostIconRequests ||
         !requests.insert(id).second)
         return;
     v1::AppIconRequest request;
@@ -93,23 +112,23 @@ void MirroredNotifications::request_icon(const Link& link, const std::string& id
 EngineResult<void> MirroredNotifications::receive(const Link& link, const v1::AppIcon& icon) {
     const std::string& id = icon.app_icon_id();
     if (icon_requests_[link->peer()].erase(id) == 0 || !valid_icon(icon)) return refuse(kInvalid);
-    std::erase(icon_order_, id);
-    if (icon_order_.size() == kMostIcons) {
-        icons_.erase(icon_order_.front());
-        icon_order_.pop_front();
+    std::erase(known_.icon_order, id);
+    if (known_.icon_order.size() == kMostIcons) {
+        known_.icons.erase(known_.icon_order.front());
+        known_.icon_order.pop_front();
     }
-    icon_order_.push_back(id);
-    icons_.insert_or_assign(id, icon);
+    known_.icon_order.push_back(id);
+    known_.icons.insert_or_assign(id, icon);
     return {};
 }
 
 // ---- What this device does with them ----
 
 void MirroredNotifications::dismiss_duplicates(const v1::NotificationPosted& dismissed) {
-    for (const auto& [peer, notifications] : remote_) {
+    for (const auto& [peer, notifications] : known_.notifications) {
         const Link link = peers_.open_link(peer);
         if (!link || !peers_.has(peer, "notifications.source")) continue;
-        for (const auto& [key, mirrored] : notifications) {
+        for (const auto& [key, mirrored] : notifications.all()) {
             if (!duplicates(dismissed, *mirrored.notification)) continue;
             v1::NotificationDismissRequest request;
             request.set_key(key);
@@ -120,10 +139,12 @@ void MirroredNotifications::dismiss_duplicates(const v1::NotificationPosted& dis
 
 void MirroredNotifications::refresh(const std::vector<v1::NotificationPosted>& shown,
                                     const ScreenPrivacy& privacy, CommunicationView& view) const {
+    if (!peers_.self().has("notifications.sink")) return;
     const bool is_private = privacy.is_locked == false && !privacy.is_shared;
-    for (const auto& [peer, notifications] : remote_) {
+    for (const auto& [peer, notifications] : known_.notifications) {
+        if (!peers_.has(peer, "notifications.source")) continue;
         auto& mirrored = view.notifications[peer];
-        for (const auto& [key, each] : notifications) {
+        for (const auto& [key, each] : notifications.all()) {
             const v1::NotificationPosted& notification = *each.notification;
             if (std::ranges::any_of(shown, [&](const auto& own) { return duplicates(own, notification); }))
                 continue;
@@ -133,7 +154,7 @@ void MirroredNotifications::refresh(const std::vector<v1::NotificationPosted>& s
                 MirroredNotification{hides ? without_content(notification) : each.notification, each.alert});
         }
     }
-    view.icons = icons_;
+    view.icons = known_.icons;
 }
 
 }  // namespace pelisto::communication

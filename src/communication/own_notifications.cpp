@@ -4,19 +4,12 @@
 #include "communication/telephony_requests.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 namespace pelisto::communication {
 
 using engine::EngineResult;
 using Removed = v1::NotificationRemoved;
-
-namespace {
-
-constexpr Duration kWorthAWake = std::chrono::minutes(5);
-
-}  // namespace
 
 // ---- As peers see them ----
 
@@ -51,8 +44,7 @@ v1::NotificationSnapshot OwnNotifications::snapshot() const {
 }
 
 void OwnNotifications::greet(const Link& link) const {
-    if (peers_.self().has("notifications.source") && peers_.has(link->peer(), "notifications.sink"))
-        peers_.send(link, snapshot());
+    if (source_ && peers_.has(link->peer(), "notifications.sink")) peers_.send(link, snapshot());
 }
 
 // ---- What the machine tells ----

@@ -5,6 +5,7 @@
 #include "communication/peers.h"
 #include "communication/ports.h"
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <optional>
@@ -17,7 +18,8 @@ namespace pelisto::communication {
 // marks so, and those of packages that the person has excluded.
 class OwnNotifications {
 public:
-    static constexpr std::size_t kMost = MirroredNotifications::kMost;
+    static constexpr std::size_t kMost = DeviceNotifications::kMost;
+    static constexpr Duration kWorthAWake = std::chrono::minutes(5);
 
     OwnNotifications(Peers& peers, MirroredNotifications& mirrored, CodeExchange& codes, Jobs& jobs,
                      std::shared_ptr<NotificationSource> source, std::shared_ptr<NotificationSink> sink)
@@ -35,6 +37,7 @@ public:
     engine::EngineResult<void> take(const NotificationEvent& event);
     void exclude(std::set<std::string> packages);
 
+    // The peer shows these alone, even if there are none any more.
     void greet(const Link& link) const;
 
     // Those that peers may not know of are left alone, as if they weren't there.

@@ -61,6 +61,10 @@ bool Peers::forget(const Link& link) {
     const auto greeted = greeted_.find(link->peer());
     if (greeted == greeted_.end() || greeted->second != link) return false;
     greeted_.erase(greeted);
+    const auto urgent = urgent_.extract(link->peer());
+    const async::Instant now = async::MonoClock::now();
+    if (urgent && now - urgent.mapped().sent < kUnnoticed && trusted(link->peer()))
+        reach(link->peer(), urgent.mapped().until - now);
     return true;
 }
 
@@ -83,9 +87,11 @@ Jobs::Job Peers::answer(Link link, proto::Body message) const {
 }
 
 void Peers::broadcast(const proto::Body& message, Capabilities any, std::optional<Duration> wake) {
+    const async::Instant now = async::MonoClock::now();
     for (const DeviceId& peer : others_with(any)) {
         if (const Link link = open_link(peer)) {
             send(link, message);
+            if (wake) urgent_.insert_or_assign(peer, Urgent{now, async::later(now, *wake)});
         } else if (wake) {
             reach(peer, *wake);
         }

@@ -6,6 +6,7 @@
 #include "link/link_reach.h"
 #include "model/device.h"
 
+#include <chrono>
 #include <initializer_list>
 #include <map>
 #include <memory>
@@ -21,6 +22,9 @@ using Link = std::shared_ptr<link::PeerLink>;
 // the old one, or was meant for it, no longer counts.
 class Peers {
 public:
+    // A link takes less to see that its peer is gone. What was sent on it meanwhile is lost.
+    static constexpr Duration kUnnoticed = std::chrono::minutes(1);
+
     using Capabilities = std::initializer_list<model::KnownCapability>;
 
     Peers(engine::AccountContext account, async::Watch<std::optional<engine::EngineError>>& failure,
@@ -47,8 +51,8 @@ public:
     // What the peer has asked for on this link, if it still speaks there. Ready once it is on its way.
     Jobs::Job answer(Link link, proto::Body message) const;
 
-    // To all others that have any of the capabilities. Those that are away are woken if there is a time in
-    // which it would still be worth while.
+    // To all others that have any of the capabilities. Those that are away, as may turn out only later, are
+    // woken if there is a time in which it would still be worth while.
     void broadcast(const proto::Body& message, Capabilities any, std::optional<Duration> wake = std::nullopt);
 
     // Has a device come, so that it greets us.
@@ -66,6 +70,13 @@ private:
     Jobs& jobs_;
     std::map<model::DeviceId, Link> greeted_;
     std::map<model::DeviceId, async::Instant> awaited_;  // who is to come, and until when
+
+    // What is worth a wake and was sent last on a link.
+    struct Urgent {
+        async::Instant sent;
+        async::Instant until;
+    };
+    std::map<model::DeviceId, Urgent> urgent_;
     link::LinkReach reach_;
 };
 

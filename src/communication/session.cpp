@@ -50,13 +50,14 @@ Session::Session(const CommunicationPorts& ports, Shared& shared, const engine::
       presence_(peers_),
       calls_(peers_, presence_),
       codes_(peers_, presence_, jobs_, shared.codes),
-      mirrored_(peers_, presence_),
+      mirrored_(peers_, presence_, shared.remembered.mirrored),
       own_(peers_, mirrored_, codes_, jobs_, ports.notifications, ports.notification_sink),
       phone_(peers_, calls_, jobs_, {ports.telephony, ports.sms, ports.contacts, ports.call_log}),
       remote_phones_(peers_, shared.requests) {}
 
 Session::Ending Session::run(link::FeatureSubscription phone,
                              std::optional<link::FeatureSubscription> everyday) {
+    withdraw_notifications();
     auto excluded = offer_of(ports_.notifications, &NotificationSource::excluded);
     auto calls = offer_of(ports_.telephony, &TelephonySource::calls);
     auto status = offer_of(ports_.telephony, &TelephonySource::status);
@@ -204,6 +205,7 @@ Task<> Session::read_route(link::FeatureLink opened, LinkFeature feature) {
         changed_.notify();
         if (!envelope) {
             peers_.record_failure(kFull);
+            mirrored_.forget(link->peer());
             link->close();
             break;
         }
@@ -233,10 +235,19 @@ void Session::forget(const Link& link) {
     if (!peers_.forget(link)) return;
     log::info(kTarget, "Communication peer disconnected");
     presence_.forget(link->peer());
-    mirrored_.forget(link->peer());
+    mirrored_.forget_link(link->peer());
     calls_.forget(link->peer());
     codes_.forget(link->peer());
     remote_phones_.forget(link);
+}
+
+// Peers show what they know until this device comes again. So it comes when it has stopped sharing.
+void Session::withdraw_notifications() {
+    const bool shares = peers_.self().has("notifications.source");
+    const bool has_shared = std::exchange(shared_.remembered.shares_notifications, shares);
+    if (shares || !has_shared) return;
+    for (const model::DeviceId& peer : peers_.others_with({"notifications.sink"}))
+        peers_.reach(peer, OwnNotifications::kWorthAWake);
 }
 
 // Whether anything has gone that is shown.

@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <string>
 #include <vector>
 
 namespace pelisto::communication {
@@ -25,6 +26,13 @@ struct Shared {
     async::Broadcast<ReceivedCode> codes{32};
     async::Watch<std::optional<engine::EngineError>> failure;
     WaitingRequests requests;
+
+    // What the next session of the same account goes on with.
+    struct Remembered {
+        std::string account;
+        Mirrored mirrored;
+        bool shares_notifications = false;
+    } remembered;
 };
 
 // The work for one account: hears what peers and this machine say, one thing at a time, has the right part
@@ -50,6 +58,7 @@ private:
     engine::EngineResult<void> receive(const Link& link, const proto::Body& message);
     void forget(const Link& link);
     bool prune();
+    void withdraw_notifications();
 
     // This machine
     template <class T, class Take>

@@ -65,8 +65,7 @@ Task<CommandResult<void>> Controller::answer(ipc::request::GoogleSignIn) {
 }
 
 Task<CommandResult<void>> Controller::answer(ipc::request::LockAll) {
-    if (!parts_.lock_fleet) co_return std::unexpected("Fleet lock is unavailable");
-    co_return co_await parts_.lock_fleet(parts_.account.get(), parts_.settings->preferences().get());
+    co_return std::unexpected("Fleet lock is unavailable");
 }
 
 Task<CommandResult<void>> Controller::answer(ipc::request::AnswerConsent request) {

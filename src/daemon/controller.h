@@ -14,6 +14,7 @@
 #include "ui-core/release_profile.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -23,10 +24,6 @@ namespace pelisto::daemon {
 class DesktopConsent;
 class OfflineAccount;
 class SignIn;
-
-// Locks every device of the fleet, for an account if there is one.
-using LockFleet = std::function<async::Task<ipc::CommandResult<void>>(
-    std::optional<engine::AccountContext> account, ui_core::Preferences preferences)>;
 
 // Answers what people ask for over the local channel and from the tray. Requests of the channel stand here,
 // what the desktop application has done for a person in desktop_commands.cpp, and the way to another device's
@@ -42,7 +39,6 @@ public:
         std::shared_ptr<SignIn> sign_in;
         std::shared_ptr<OfflineAccount> offline;
         std::optional<fleet::FleetHandle> fleet;
-        LockFleet lock_fleet;
         std::optional<Terminals> terminals;
         async::Sender<UiRequest> windows;
 
@@ -129,6 +125,8 @@ private:
     const Parts parts_;
     async::Mutex editing_fleet_;
     async::Mutex account_lock_;  // held while the preferences or the whole account are changed
+    std::map<model::DeviceId, async::Mutex> asking_for_shell_;
+    async::TaskSet<> withdrawing_questions_;  // of people who have given up
 };
 
 }  // namespace pelisto::daemon

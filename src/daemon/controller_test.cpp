@@ -6,7 +6,10 @@
 #include "link/testing.h"
 #include "model/ids_testing.h"
 
+#include <array>
+
 #include <gtest/gtest.h>
+#include <pelisto/v1/terminal.pb.h>
 
 namespace pelisto::daemon {
 namespace {
@@ -178,10 +181,19 @@ Task<> open_ssh() {
     links->refusal = link::LinkError::TimedOut;
     EXPECT_EQ(co_await open(), "Link operation timed out");
     links->refusal.reset();
-    for (int attempt = 0; attempt < 2; ++attempt) {
-        EXPECT_EQ(co_await open(), "Operation timed out") << "nobody answers there";
-        EXPECT_EQ(links->links.at(peer)->leases(), 0);
-    }
+
+    // Nobody answers there. One question is put after the other, and taken back by who gives up.
+    std::array waiting{async::start(open()), async::start(open()), async::start(open())};
+    co_await async::sleep(std::chrono::seconds(1));
+    waiting[0].stop();
+    EXPECT_EQ(co_await waiting[1], "Operation timed out");
+    EXPECT_EQ(co_await waiting[2], "Operation timed out");
+    co_await async::yield();
+    const auto& link = *links->links.at(peer);
+    EXPECT_EQ(link.leases(), 0);
+    std::string sent;
+    for (const proto::Body& message : link.sent) sent += message.as<v1::TerminalRequest>() ? '?' : '.';
+    EXPECT_EQ(sent, "?.?.?.");
 
     for (const auto& [node, capability] :
          {std::pair{peer, kTerminalHost}, {account.context.local.id, kTerminalClient}}) {

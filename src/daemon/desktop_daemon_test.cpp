@@ -188,6 +188,15 @@ Task<> mirror_a_phone() {
     notification.notification.set_title("Ada");
     phone->notify(notification);
     EXPECT_THAT(co_await here.after(10s, {"notifications"}), ::testing::HasSubstr(R"("title":"Ada")"));
+
+    co_await async::sleep(3min);
+    EXPECT_THAT(co_await here.after(0s, {"notifications"}), ::testing::HasSubstr(R"("title":"Ada")"))
+        << "the link has ended, and the phone still has it";
+    const auto switched =
+        co_await ipc::request_action(device.folder / "pelisto.sock",
+                                     ipc::request::SetModule(model::SyncFeatureModule::Communication, false));
+    EXPECT_TRUE(switched);
+    EXPECT_EQ(co_await here.after(10s, {"notifications"}), "[]") << "the phone shares nothing any more";
 }
 
 TEST(DesktopDaemon, ShowsWhatAPhoneIsNotifiedOf) {

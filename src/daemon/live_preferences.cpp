@@ -111,8 +111,11 @@ Task<EngineResult<void>> run(const Rule& rule, engine::AccountFeature feature, A
                              async::WatchReader<Preferences> preferences) {
     for (;;) {
         if (!preferences.get_and_mark().modules.contains(rule.module)) {
-            const bool changed = co_await preferences.changed();
-            if (!changed) co_return EngineResult<void>();
+            Task<EngineResult<void>> off;  // never ready where nothing is to be done
+            if (feature.run_switched_off) off = feature.run_switched_off(account);
+            auto event = co_await async::select_fair(off, preferences.changed());
+            if (event.index() == 0) co_return std::get<0>(std::move(event));
+            if (!std::get<1>(event)) co_return EngineResult<void>();
             continue;
         }
         auto ended = co_await run_once(rule, feature, account, preferences);

@@ -46,8 +46,11 @@ Task<> follow(cloud::testing::TestFleet& fleet) {
 
     async::Watch<Preferences> preferences;
     Feature feature;
+    Feature substitute;
     const auto wrapped = follow_preferences(
-        {.name = "screen", .run = [&](AccountContext its) { return Feature::run(feature, std::move(its)); }},
+        {.name = "screen",
+         .run = [&](AccountContext its) { return Feature::run(feature, std::move(its)); },
+         .run_switched_off = [&](AccountContext its) { return Feature::run(substitute, std::move(its)); }},
         preferences.subscribe());
     const auto running = async::start(wrapped.run(account.context));
     const auto change = [&](auto how) -> async::Sleep {
@@ -69,13 +72,16 @@ Task<> follow(cloud::testing::TestFleet& fleet) {
     EXPECT_FALSE(feature.account->local.has(kSource));
     co_await change([&](Preferences& next) { next.toggles.off[account.context.local.id].insert(kSink); });
     EXPECT_FALSE(feature.account) << "it can't run without any";
+    EXPECT_EQ(substitute.starts, 0);
     co_await change([](Preferences& next) { next.toggles.off.clear(); });
     EXPECT_EQ(feature.starts, 3);
 
     co_await change([](Preferences& next) { next.modules.erase(SyncFeatureModule::ScreenControl); });
     EXPECT_FALSE(feature.account);
+    EXPECT_TRUE(substitute.account);
     co_await change([](Preferences& next) { next.modules.insert(SyncFeatureModule::ScreenControl); });
     EXPECT_EQ(feature.starts, 4);
+    EXPECT_FALSE(substitute.account);
 }
 TEST(LivePreferences, SwitchFeaturesOnAndOff) {
     cloud::testing::play(follow);

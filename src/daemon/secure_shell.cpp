@@ -19,13 +19,9 @@ using model::DeviceId;
 
 namespace {
 
-// Keeps the link and the route until nobody needs the stream.
 class OpenSshStream final : public SshStream {
 public:
-    OpenSshStream(link::LinkLease lease, engine::ClientRoute route, link::DataStream stream)
-        : lease_(std::move(lease)),
-          route_(std::move(route)),
-          stream_(std::move(stream)) {}
+    explicit OpenSshStream(link::DataStream stream) : stream_(std::move(stream)) {}
 
     Task<> relay(async::Stream client, std::string received) override {
         const auto ended = co_await terminal::bridge(std::move(received), client, stream_);
@@ -36,8 +32,6 @@ public:
     }
 
 private:
-    link::LinkLease lease_;
-    engine::ClientRoute route_;
     link::DataStream stream_;
 };
 
@@ -66,13 +60,18 @@ Task<ipc::CommandResult<std::unique_ptr<SshStream>>> Controller::open_ssh(Device
     const auto link = co_await account.link->ensure_connected(peer, true);
     if (!link) co_return std::unexpected(link.error().text());
 
-    link::LinkLease lease = (*link)->lease();
+    const link::LinkLease lease = (*link)->lease();
+
+    // The peer refuses a question while its person has another one of ours to answer.
+    const auto turn = co_await asking_for_shell_[peer].lock();
+    while (withdrawing_questions_.size() > 0) co_await withdrawing_questions_.next();
+
     engine::ClientRoutes routes = parts_.terminals->routes;
     auto route = routes.claim(*link);
     if (!route) co_return std::unexpected(route.error().text());
-    auto stream = co_await terminal::open(*link, *route);
+    auto stream = co_await terminal::open(*link, *route, withdrawing_questions_);
     if (!stream) co_return std::unexpected(stream.error().text());
-    co_return std::make_unique<OpenSshStream>(std::move(lease), *std::move(route), *std::move(stream));
+    co_return std::make_unique<OpenSshStream>(*std::move(stream));
 }
 
 }  // namespace pelisto::daemon

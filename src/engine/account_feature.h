@@ -32,6 +32,9 @@ struct AccountFeature {
     std::string name;  // as its health is shown; no two features share one
     std::function<async::Task<EngineResult<void>>(AccountContext account)> run;
 
+    // In its place while the person has it switched off, for what peers have to know then.
+    std::function<async::Task<EngineResult<void>>(AccountContext account)> run_switched_off{};
+
     // Few features have one. The first that has an opinion decides.
     std::function<AlertWinner(const std::vector<model::DeviceRecord>& devices, Timestamp now)>
         battery_alert_winner{};

@@ -27,14 +27,6 @@ const FleetDevice* FleetView::device(const model::DeviceId& id) const {
     return found != devices.end() && id_of(*found) == id ? &*found : nullptr;
 }
 
-std::vector<const FleetBattery*> FleetView::batteries_of(const model::DeviceId& reporter) const {
-    std::vector<const FleetBattery*> own;
-    for (const FleetBattery& battery : batteries) {
-        if (battery.source.fields.reporter == reporter) own.push_back(&battery);
-    }
-    return own;
-}
-
 FleetView fleet_view(std::span<const model::DeviceRecord> devices,
                      std::span<const model::BatterySource> batteries, Timestamp now) {
     FleetView view{.updated_at = now};

@@ -34,9 +34,6 @@ struct FleetView {
 
     const FleetDevice* device(const model::DeviceId& id) const;  // null for one that isn't there
 
-    // Those that the device reports, its own and its accessories'.
-    std::vector<const FleetBattery*> batteries_of(const model::DeviceId& reporter) const;
-
     bool operator==(const FleetView&) const = default;
 };
 

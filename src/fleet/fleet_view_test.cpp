@@ -40,8 +40,6 @@ TEST(FleetView, LeavesOutWhatIsRevokedAndOrdersTheRest) {
         .batteries = {{batteries[3], false}, {batteries[2], false}, {batteries[0], true}},
         .updated_at = kNow};
     EXPECT_EQ(view, expected);
-    EXPECT_EQ(view.batteries_of(device_id(1)),
-              (std::vector<const FleetBattery*>{&view.batteries[1], &view.batteries[2]}));
     EXPECT_EQ(view.device(device_id(2)), &view.devices[1]);
     EXPECT_EQ(view.device(device_id(3)), nullptr);
     EXPECT_EQ(fleet_view({}, batteries, kNow), FleetView{.updated_at = kNow});

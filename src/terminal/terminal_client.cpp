@@ -42,9 +42,36 @@ Task<EngineResult<void>> wait_until_running(link::RouteReader& answers, const st
     }
 }
 
+Task<> withdraw(std::shared_ptr<link::PeerLink> link, std::string id) {
+    v1::TerminalStop stop;
+    stop.set_session_id(id);
+    co_await link->send(std::move(stop));
+}
+
+// A request that the peer need not answer any more if this dies before it is settled.
+class Question {
+public:
+    Question(std::shared_ptr<link::PeerLink> link, std::string id, async::TaskSet<>& withdrawals)
+        : link_(std::move(link)),
+          id_(std::move(id)),
+          withdrawals_(withdrawals) {}
+    Question(const Question&) = delete;
+    Question& operator=(const Question&) = delete;
+    ~Question() {
+        if (link_) withdrawals_.spawn(withdraw(std::move(link_), std::move(id_)));
+    }
+    void settle() { link_.reset(); }
+
+private:
+    std::shared_ptr<link::PeerLink> link_;
+    std::string id_;
+    async::TaskSet<>& withdrawals_;
+};
+
 }  // namespace
 
-Task<EngineResult<link::DataStream>> open(std::shared_ptr<link::PeerLink> link, link::RouteReader& answers) {
+Task<EngineResult<link::DataStream>> open(std::shared_ptr<link::PeerLink> link, link::RouteReader& answers,
+                                          async::TaskSet<>& withdrawals) {
     const auto id = engine::files::random_id();
     if (!id) co_return std::unexpected(id.error());
     v1::TerminalRequest request;
@@ -52,14 +79,19 @@ Task<EngineResult<link::DataStream>> open(std::shared_ptr<link::PeerLink> link, 
     request.set_cols(80);
     request.set_rows(24);
     request.set_terminal_type("pelisto-ssh");
+    Question question(link, *id, withdrawals);
     const auto sent = co_await link->send(std::move(request));
     if (!sent) co_return std::unexpected(EngineError(sent.error()));
 
     const auto running = co_await async::with_timeout(kAnswerLimit, wait_until_running(answers, *id));
     if (!running) co_return std::unexpected(EngineError::Timeout());
-    if (!*running) co_return std::unexpected(running->error());
+    if (!*running) {
+        question.settle();
+        co_return std::unexpected(running->error());
+    }
     auto stream = co_await link->open_stream(std::string(kStreamPrefix) + *id);
     if (!stream) co_return std::unexpected(EngineError(stream.error()));
+    question.settle();
     co_return *std::move(stream);
 }
 

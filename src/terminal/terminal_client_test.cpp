@@ -21,8 +21,9 @@ Task<std::string> ask(std::vector<std::pair<State::State, State::Error>> answers
     const auto link = std::make_shared<link::testing::PlayedLink>();
     engine::ClientRoutes routes;
     engine::PeerDispatch dispatch(routes, link);
+    async::TaskSet<> withdrawals;
     auto route = routes.claim(link);
-    auto opening = async::start(open(link, *route));
+    auto opening = async::start(open(link, *route, withdrawals));
     co_await async::yield();
     const std::string id = link->sent.at(0).as<v1::TerminalRequest>()->session_id();
     dispatch.message({.body = make_state(std::string(32, '0'), 1, State::Failed, State::Busy)});

@@ -157,7 +157,8 @@ Task<> reach_the_server(TerminalAdmin admin = {}) {
     auto engine = async::start(TerminalEngine::run({.routes = routes}, desk.client));
     auto route = routes.claim(desk.link).value();
     auto shown = desk.admin.observe();
-    auto opening = async::start(open(desk.link, route));
+    async::TaskSet<> withdrawals;
+    auto opening = async::start(open(desk.link, route, withdrawals));
     co_await see(shown, [](const auto& all) { return !all.empty(); });
     const auto [id, session] = *shown.get().begin();
     EXPECT_EQ(session.device, desk.devices.id(1));

@@ -42,11 +42,29 @@ Task<> work_on_the_other_computer() {
             << input;
     }
 
-    // What is under way ends when the person says so, or when the other computer goes.
-    const auto is_used = [](const DesktopSnapshot& now) { return !now.privacy.empty(); };
+    // Who gives up while the person there is being asked can try again at once.
+    const auto is_asked = [](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); };
+    {
+        const testing::Program given_up = computers.laptop.desk.start({"ssh-proxy", host});
+        co_await computers.desk.see(is_asked);
+    }
+    co_await computers.desk.see(std::not_fn(is_asked));
+    EXPECT_EQ(co_await computers.reach(ssh + " true", true), "= 0");
+
+    // What is under way, whatever else there is through it and beside it, ends when the person says so, or
+    // when the other computer goes.
+    const std::string& address = computers.shells.address;
+    const std::string with_port = " -L " + address + ":2223:" + address + ":2222";
+    const std::string through_port =
+        "ssh -o Port=2223 -o ConnectionAttempts=10" + computers.shells.options() + address;
+    const auto is_used = [](const DesktopSnapshot& now) { return now.privacy.size() == 1; };
     for (const bool by_the_person : {true, false}) {
         co_await computers.desk.see(std::not_fn(is_used));
-        auto work = async::start(computers.reach(ssh + " 'sleep 30'", true));
+        auto work = async::start(computers.reach(ssh + with_port + " 'sleep 30'", true));
+        co_await computers.desk.see(is_used);
+        EXPECT_EQ(co_await computers.reach(scp + folder + "/file " + host + ':' + copy, true), "= 0");
+        EXPECT_EQ(co_await computers.laptop.desk.shell(through_port + " 'seq 100000 | tail -n 1'"),
+                  "100000\n= 0");
         const auto shown = co_await computers.desk.see(is_used);
         EXPECT_EQ(shown.privacy.at(0).text, "Dizustu bu bilgisayarda terminal kullanıyor");
         if (by_the_person) {

@@ -18,12 +18,14 @@ Computer::Computer(const std::filesystem::path& program, std::string its_name, c
       desk(program, cloud),
       browser(open_pipe(desk.folder() / "page")) {}
 
-Task<> Computer::begin(small_cloud::SmallCloud& cloud, std::optional<std::string> ssh_server) {
+Task<> Computer::begin(small_cloud::SmallCloud& cloud, std::optional<std::string> ssh_server,
+                       model::CapabilitySet capabilities) {
     co_await desk.run({"init", desk.data});
     const std::filesystem::path path = desk.data + "/desktop.json";
     json::Value file = json::read_text<json::Value>(read_file(path, 1 << 20).value()).value();
     file["profile"] = name;  // both have one keyring
     file["device"]["name"] = name;
+    file["device"]["capabilities"] = json::write_tree(capabilities).value();
     if (ssh_server) {
         file["ssh_server"] = *ssh_server;
         file["receive_terminal"] = true;

@@ -2,6 +2,7 @@
 
 #include "async/task.h"
 #include "ipc/desktop_snapshot.h"
+#include "model/device.h"
 #include "platform/child.h"
 #include "platform/keyring_testing.h"
 #include "tests/cloud/http.h"
@@ -21,7 +22,8 @@ struct Computer {
     Computer(const std::filesystem::path& program, std::string its_name, const std::string& cloud);
 
     // Sets it up, with a shell server for others or without, and signs in.
-    async::Task<> begin(small_cloud::SmallCloud& cloud, std::optional<std::string> ssh_server);
+    async::Task<> begin(small_cloud::SmallCloud& cloud, std::optional<std::string> ssh_server,
+                        model::CapabilitySet capabilities = {});
 
     // What the desktop application is shown, once it is so.
     async::Task<ipc::DesktopSnapshot> see(std::function<bool(const ipc::DesktopSnapshot&)> holds);
