@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 constexpr std::uint64_t kWindow = 8 << 20;
 constexpr std::uint64_t kStreamWindow = 1 << 20;
+constexpr std::uint64_t kLargestStreamWindow = 8 << 20;  // where the reader keeps up with a long line
 constexpr std::uint64_t kStrangersWindow = 64 << 10;
 constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
 constexpr Duration kHandshakeLimit = 10s;
@@ -47,6 +48,9 @@ ngtcp2_settings settings() {
     ngtcp2_settings_default(&settings);
     settings.initial_ts = now();
     settings.handshake_timeout = nanoseconds(kHandshakeLimit);
+    settings.max_stream_window = kLargestStreamWindow;
+    // CUBIC takes each lost packet for a sign of a full line, and leaves half of one by radio empty.
+    settings.cc_algo = NGTCP2_CC_ALGO_BBR2;
     return settings;
 }
 
@@ -187,6 +191,7 @@ void Connection::receive(const Burst& datagram) {
 
 async::Instant Connection::due() const {
     if (end_) return drained_;
+    if (is_held_) return pacer_.next();
     const ngtcp2_tstamp expiry = ngtcp2_conn_get_expiry(connection_);  // all ones: never
     return async::Instant(Duration(std::min<ngtcp2_tstamp>(expiry, Duration::max().count())));
 }

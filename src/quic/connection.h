@@ -1,5 +1,6 @@
 #pragma once
 
+#include "quic/pacer.h"
 #include "quic/port.h"
 #include "quic/stream.h"
 #include "quic/switchboard.h"
@@ -159,6 +160,8 @@ private:
     bool is_arrival_ = false;  // accepted, and not handed out yet
     bool admitted_ = true;
     bool touched_ = false;
+    Pacer pacer_;
+    bool is_held_ = false;                              // by the pacer
     async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
     Address place_;                                     // under which the endpoint knows it
     bool peer_restarted_ = false;

@@ -73,10 +73,14 @@ std::size_t Connection::largest_packet() {
 void Connection::write() {
     if (end_) return;
     look_for_stopped_writers();
+    is_held_ = established_ && async::MonoClock::now() < pacer_.next();
+    if (is_held_) return;
     const ngtcp2_tstamp time = now();
     const std::size_t largest = largest_packet();
+    ngtcp2_conn_stat before;
+    ngtcp2_conn_get_conn_stat(connection_, &before);
     std::size_t packets =
-        std::clamp<std::size_t>(ngtcp2_conn_get_send_quantum(connection_) / largest, 1, Bundle::kMostPackets);
+        std::clamp<std::size_t>(Pacer::burst(before.pacing_rate) / largest, 1, Bundle::kMostPackets);
     Bundle bundle(*switchboard_,
                   std::min(largest, ngtcp2_conn_get_path_max_tx_udp_payload_size(connection_)));
     ngtcp2_path_storage to;
@@ -112,8 +116,10 @@ void Connection::write() {
         --packets;
     }
     bundle.flush();
-    // Before the handshake the pacer reckons with a round trip of 333 ms and would hold the last flight back.
-    if (established_) ngtcp2_conn_update_pkt_tx_time(connection_, time);
+    ngtcp2_conn_stat after;
+    ngtcp2_conn_get_conn_stat(connection_, &after);
+    if (after.bytes_in_flight > before.bytes_in_flight)  // more than acknowledgements
+        pacer_.sent(after.bytes_in_flight - before.bytes_in_flight, before.pacing_rate);
     if (packets == 0) touch();
     follow_question();
 }
