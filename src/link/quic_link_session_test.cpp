@@ -361,18 +361,19 @@ TEST(QuicLinkSession, AsksNobodyWhoPassesData) {
 }
 
 // Connects, proves some key and says nothing.
-Task<> fall_silent(LinkedDevices::Network& network, int device) {
-    quic::Endpoint stranger(quic::testing::seed(device), network.join(device), "pelisto/1");
-    const auto connection = co_await stranger.dial(ed25519_public_key(quic::testing::seed(2)),
-                                                   {quic::testing::MemoryNetwork::address(2)});
+Task<> fall_silent(LinkedDevices::Network& network, int place, int key) {
+    quic::Endpoint rude(quic::testing::seed(key), network.join(place), "pelisto/1");
+    const auto connection = co_await rude.dial(ed25519_public_key(quic::testing::seed(2)),
+                                               {quic::testing::MemoryNetwork::address(2)});
     if (connection) co_await (*connection)->ended();
 }
 
-Task<> crowd() {
-    LinkedDevices devices(2);
+// Strangers, or one device of the fleet again and again.
+Task<> crowd(bool is_one_device) {
+    LinkedDevices devices(3);
     const Session session = co_await devices.join(2);
-    async::TaskSet<> strangers;
-    for (int i = 100; i < 140; ++i) strangers.spawn(fall_silent(devices.network, i));
+    async::TaskSet<> silent;
+    for (int i = 100; i < 140; ++i) silent.spawn(fall_silent(devices.network, i, is_one_device ? 3 : i));
     co_await async::sleep(1s);
     const Session one = co_await devices.join(1);
     const async::Instant start = async::MonoClock::now();
@@ -381,8 +382,9 @@ Task<> crowd() {
     EXPECT_LT(seconds_since(start), 0.1);
 }
 
-TEST(QuicLinkSession, SilentStrangersKeepNoDeviceWaiting) {
-    run(crowd());
+TEST(QuicLinkSession, WhoeverStaysSilentKeepsNoDeviceWaiting) {
+    run(crowd(false));
+    run(crowd(true));
 }
 
 // ---- The fleet on the disk ----
