@@ -31,6 +31,8 @@ const model::CapabilitySet kTerminals{model::KnownCapability("terminal.host.v1")
 
 // ---- What features do with links ----
 
+constexpr std::size_t kLonger = 1'000'000;  // than what a stream keeps unsent
+
 Task<> use() {
     LinkedDevices devices(2);
     const Session one = co_await devices.join(1, kTerminals);
@@ -69,6 +71,19 @@ Task<> use() {
     EXPECT_EQ(end, 0);
     const auto delivered = co_await finished;
     EXPECT_TRUE(delivered);
+
+    // Long ones that are sent at the same time arrive whole.
+    v1::TerminalStop longer;
+    longer.set_session_id(std::string(kLonger, 'x'));
+    const auto both = co_await async::join((*link)->send(longer), (*link)->send(longer));
+    EXPECT_TRUE(std::get<0>(both) && std::get<1>(both));
+    for (int i = 0; i < 2; ++i) {
+        event = co_await (*there)->route.next();
+        EXPECT_TRUE(*event);
+        if (!*event) co_return;
+        EXPECT_EQ(std::get<proto::Envelope>(**event).body.as<v1::TerminalStop>()->session_id().size(),
+                  kLonger);
+    }
 
     const auto control = co_await (*link)->send(v1::Ping());
     EXPECT_EQ(control.error().detail, "Session owns control bodies");
