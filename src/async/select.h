@@ -210,12 +210,23 @@ template <class F>
 class [[nodiscard]] Guarded {
 public:
     explicit Guarded(F&& future) : future_(std::forward<F>(future)) {}
-    bool poll(Node& node) { return future_.poll(node); }
-    Outcome<TakenOf<F>> take() { return outcome_of<TakenOf<F>>(future_); }
+    bool poll(Node& node) {
+        try {
+            return future_.poll(node);
+        } catch (...) {
+            exception_ = std::current_exception();
+            return true;
+        }
+    }
+    Outcome<TakenOf<F>> take() {
+        if (exception_) return {std::nullopt, std::exchange(exception_, nullptr)};
+        return outcome_of<TakenOf<F>>(future_);
+    }
     void leave() { future_.leave(); }
 
 private:
     Held<F> future_;
+    std::exception_ptr exception_;
 };
 template <Future F>
 Guarded<F> guarded(F&& future) {

@@ -118,7 +118,7 @@ public:
         if (!woken_) return false;
         woken_ = false;
         busy_ = true;
-        if (!wait_ || wait_->poll(*this)) {
+        if (!wait_ || is_ready()) {
             wait_ = nullptr;
             self_.resume();
         }
@@ -152,7 +152,10 @@ protected:
             return false;
         }
         void await_suspend(std::coroutine_handle<>) noexcept { frame_.wait_ = this; }
-        decltype(auto) await_resume() { return future_.take(); }
+        decltype(auto) await_resume() {
+            frame_.throw_on();
+            return future_.take();
+        }
 
         bool poll(Node& node) override { return future_.poll(node); }
 
@@ -161,15 +164,30 @@ protected:
         Held<F> future_;
     };
 
+    void throw_on() {
+        if (exception_) std::rethrow_exception(std::exchange(exception_, nullptr));
+    }
+
 private:
     friend void print_waits();
+
+    // What is thrown while the wait is asked reaches the coroutine where it waits.
+    bool is_ready() {
+        try {
+            return wait_->poll(*this);
+        } catch (...) {
+            exception_ = std::current_exception();
+            return true;
+        }
+    }
 
     const std::coroutine_handle<> self_;
     Wait* wait_ = nullptr;
     bool busy_ = false;
 
 protected:
-    std::source_location place_;  // of the latest wait
+    std::exception_ptr exception_;  // that is to be thrown on
+    std::source_location place_;    // of the latest wait
 
 private:
     // All frames of this thread, for broken().
@@ -219,12 +237,9 @@ public:
         }
 
         T take() {
-            if (exception_) std::rethrow_exception(std::exchange(exception_, nullptr));
+            throw_on();
             return TaskResult<T>::take();
         }
-
-    private:
-        std::exception_ptr exception_;
     };
 
     Task() = default;

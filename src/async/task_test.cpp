@@ -69,10 +69,40 @@ Task<std::string> catching() {
     co_return "nothing";
 }
 
+// Ready only after a while, and then it throws before it gives anything.
+struct FailsWhenAsked {
+    bool poll(Node& node) {
+        if (!waiting.poll(node)) return false;
+        throw std::runtime_error("broken when asked");
+    }
+    void take() {}
+    void leave() { waiting.leave(); }
+    Sleep waiting = sleep(1s);
+};
+
+Task<std::string> catching_when_asked() {
+    std::string text;
+    try {
+        co_await FailsWhenAsked();
+    } catch (const std::runtime_error& error) {
+        text = error.what();
+    }
+    co_await yield();
+    co_return text;
+}
+
+Task<> fail_when_asked() {
+    const Outcome<void> guarded_one = co_await guarded(FailsWhenAsked());
+    EXPECT_EQ(guarded_one.error_text(), "broken when asked");
+    co_await select(FailsWhenAsked(), sleep(1h));
+}
+
 TEST(Task, ExceptionsReachWhoeverWaits) {
     Loop loop(Loop::Time::Virtual);
     EXPECT_EQ(loop.run(catching()), "broken");
     EXPECT_THROW(loop.run(fail()), std::runtime_error);
+    EXPECT_EQ(loop.run(catching_when_asked()), "broken when asked");
+    EXPECT_THROW(loop.run(fail_when_asked()), std::runtime_error);
 }
 
 Task<> many_waits(int& count) {

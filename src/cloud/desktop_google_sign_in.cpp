@@ -80,7 +80,8 @@ async::Task<CloudResult<Proof>> ask_provider(const InstalledGoogleClient& client
     if (!loopback) co_return failure(loopback);
     auto secrets = draw_secrets();
     if (!secrets) co_return failure(secrets);
-    auto code = co_await wait_for_code(*loopback, open(sign_in_page(client, *loopback, *secrets)));
+    std::string address = loopback->lead_to(sign_in_page(client, *loopback, *secrets));
+    auto code = co_await wait_for_code(*loopback, open(std::move(address)));
     if (!code) co_return failure(code);
 
     HttpRequest exchange = post_form(client.token_uri, {{"grant_type", "authorization_code"},

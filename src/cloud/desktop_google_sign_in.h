@@ -22,8 +22,8 @@ public:
     // sign in or out, waits for its turn.
     async::Task<CloudResult<SignedInUser>> sign_in();
 
-    // Shows the person the page at an address. May end at once or with the browser; a failure ends the
-    // sign-in.
+    // Shows the person the page to which an address leads. May end at once or with the browser; a failure
+    // ends the sign-in.
     using Opener = std::function<async::Task<CloudResult<void>>(std::string address)>;
     async::Task<CloudResult<SignedInUser>> sign_in_with_browser(Opener open);
 

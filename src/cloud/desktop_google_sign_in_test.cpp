@@ -99,19 +99,22 @@ Task<CloudResult<void>> open_for_nobody(std::string) {
 
 // Answers in place of the provider. In the body, ID stands for a good token and OTHER for one of another
 // sign-in.
+Task<CloudResult<void>> answer(SmallCloud& cloud, int status, std::string text, std::string address) {
+    std::string page = co_await small_cloud::follow(std::move(address));
+    const FormFields query = read_form(Url::parse(page)->query);
+    const std::string& nonce = std::ranges::find(query, "nonce", &FormFields::value_type::first)->second;
+    for (const auto& [word, its_nonce] : {std::pair("ID", nonce), std::pair("OTHER", std::string("other"))}) {
+        const std::size_t at = text.find(word);
+        if (at != std::string::npos)
+            text.replace(at, std::string_view(word).size(), cloud.provider.id_token(kDeniz, its_nonce));
+    }
+    cloud.respond("POST code", {status, text});
+    co_return co_await open_and_click(cloud, std::move(page), "Deniz");
+}
+
 DesktopGoogleSignIn::Opener answering(SmallCloud& cloud, int status, const std::string& body) {
     return [&cloud, status, body](std::string address) {
-        const FormFields query = read_form(Url::parse(address)->query);
-        const std::string& nonce = std::ranges::find(query, "nonce", &FormFields::value_type::first)->second;
-        std::string text = body;
-        for (const auto& [word, its_nonce] :
-             {std::pair("ID", nonce), std::pair("OTHER", std::string("other"))}) {
-            const std::size_t at = text.find(word);
-            if (at != std::string::npos)
-                text.replace(at, std::string_view(word).size(), cloud.provider.id_token(kDeniz, its_nonce));
-        }
-        cloud.respond("POST code", {status, text});
-        return open_and_click(cloud, std::move(address), "Deniz");
+        return answer(cloud, status, body, std::move(address));
     };
 }
 

@@ -91,7 +91,10 @@ struct Loopback::Server {
 
     tcp::acceptor acceptor;
     std::string state;
+    std::string origin;
     std::string redirect_address;
+    std::string first_path;  // that leads on...
+    std::string next_page;   // ...to here. Empty once it did
     std::pair<async::Reply<Outcome>, async::Answer<Outcome>> result = async::one_shot<Outcome>();
 };
 
@@ -104,11 +107,15 @@ bool Loopback::Server::receive_callback(std::string_view query) {
 http::response<http::string_body> Loopback::Server::respond(const http::request<http::empty_body>& request) {
     const std::string_view target = request.target();
     const std::size_t path_end = std::min(target.find('?'), target.size());
+    const std::string_view path = target.substr(0, path_end);
     const bool is_head = request.method() == http::verb::head;
 
     http::response<http::string_body> response;
     std::string_view page;
-    if (target.substr(0, path_end) != kPath) {
+    if (path == first_path && request.method() == http::verb::get && !next_page.empty()) {
+        response.result(http::status::see_other);
+        response.set(http::field::location, std::exchange(next_page, {}));
+    } else if (path != kPath && path != first_path) {
         response.result(http::status::not_found);
     } else if (request.method() != http::verb::get && !is_head) {
         response.result(http::status::method_not_allowed);
@@ -119,12 +126,10 @@ http::response<http::string_body> Loopback::Server::respond(const http::request<
         response.result(http::status::bad_request);
         page = "This sign-in callback was rejected. Return to Pelisto.";
     }
-    if (!page.empty()) {
-        response.set(http::field::content_type, "text/plain; charset=utf-8");
-        response.set(http::field::cache_control, "no-store");
-        response.set("content-security-policy", "default-src 'none'; frame-ancestors 'none'");
-        response.set("referrer-policy", "no-referrer");
-    }
+    response.set(http::field::content_type, "text/plain; charset=utf-8");
+    response.set(http::field::cache_control, "no-store");
+    response.set("content-security-policy", "default-src 'none'; frame-ancestors 'none'");
+    response.set("referrer-policy", "no-referrer");
     response.keep_alive(false);
     response.content_length(page.size());
     if (!is_head) response.body() = page;
@@ -151,8 +156,8 @@ asio::awaitable<void> Loopback::Server::converse(std::shared_ptr<Server> server,
     std::ignore = socket->shutdown(tcp::socket::shutdown_send, gone);
 }
 
-// Never ends by itself. The address of the sign-in page stands in the browser's arguments, where every user
-// of the machine can read it: whoever brings its state could sign this person in to an account of their own.
+// Never ends by itself. Another user of the machine who had the page's state, or went there first, could sign
+// this person in to an account of their own.
 async::Task<> Loopback::Server::serve(std::shared_ptr<Server> server, async::TaskSet<>& conversations) {
     for (;;) {
         while (conversations.size() >= kMostVisitors) co_await conversations.next();
@@ -181,9 +186,12 @@ CloudResult<Loopback> Loopback::bind(const RandomSource& random) {
     if (error) return std::unexpected(CloudFailure::BrowserUnavailable);
 
     auto state = random_token(random);
-    if (!state) return failure(state);
+    const auto first = random_token(random);
+    if (!state || !first) return std::unexpected(CloudFailure::Unexpected);
     server->state = std::move(*state);
-    server->redirect_address = "http://127.0.0.1:" + std::to_string(address.port()) + std::string(kPath);
+    server->first_path = '/' + *first;
+    server->origin = "http://127.0.0.1:" + std::to_string(address.port());
+    server->redirect_address = server->origin + std::string(kPath);
     return Loopback(server);
 }
 
@@ -193,6 +201,11 @@ const std::string& Loopback::state() const {
 
 const std::string& Loopback::redirect_address() const {
     return server_->redirect_address;
+}
+
+std::string Loopback::lead_to(std::string page) {
+    server_->next_page = std::move(page);
+    return server_->origin + server_->first_path;
 }
 
 async::Task<CloudResult<std::string>> Loopback::wait() {

@@ -64,13 +64,12 @@ std::optional<async::Stream> connect(const Loopback& loopback) {
     return stream;
 }
 
-// Gives the whole answer to a request like "GET /?state=7", after its path.
-async::Task<std::string> visit(const Loopback& loopback, std::string method, std::string rest) {
+// Gives the whole answer.
+async::Task<std::string> ask(const Loopback& loopback, std::string method, std::string target) {
     auto connection = connect(loopback);
     if (!connection) co_return "nobody listens";
     async::Stream& stream = *connection;
-    const std::string path = Url::parse(loopback.redirect_address())->path;
-    const std::string request = method + " " + path + rest + " HTTP/1.1\r\nHost: localhost\r\n\r\n";
+    const std::string request = method + " " + target + " HTTP/1.1\r\nHost: localhost\r\n\r\n";
     co_await stream.write_some(bytes_of(request));
     std::string answer;
     std::array<std::uint8_t, 1000> bytes{};
@@ -80,6 +79,11 @@ async::Task<std::string> visit(const Loopback& loopback, std::string method, std
         answer += text_of(ByteView(bytes).first(static_cast<std::size_t>(size)));
     }
     co_return answer;
+}
+
+// The same for a request like "GET /?state=7", after the path of the callback.
+async::Task<std::string> visit(const Loopback& loopback, std::string method, std::string rest) {
+    return ask(loopback, std::move(method), Url::parse(loopback.redirect_address())->path + rest);
 }
 
 std::string page(std::string_view status, std::string_view text, std::string_view body) {
@@ -112,6 +116,28 @@ async::Task<> receive_a_callback() {
     EXPECT_EQ(co_await visit(*loopback, "GET", good), "nobody listens");
 }
 
+// The page's address has the state in it, which only the person's browser may learn.
+async::Task<> lead_on() {
+    auto loopback = Loopback::bind();
+    const std::string address = loopback->lead_to("https://provider/?state=" + loopback->state());
+    EXPECT_FALSE(address.contains(loopback->state()));
+    const auto waiting = async::start(loopback->wait());
+    const std::string path = Url::parse(address)->path;
+    EXPECT_THAT(co_await ask(*loopback, "GET", "/"), StartsWith("HTTP/1.1 404 "));
+    EXPECT_THAT(co_await ask(*loopback, "HEAD", path), StartsWith("HTTP/1.1 400 "));
+    EXPECT_THAT(
+        co_await ask(*loopback, "GET", path),
+        ::testing::AllOf(
+            StartsWith("HTTP/1.1 303 "), ::testing::HasSubstr("\r\nCache-Control: no-store\r\n"),
+            ::testing::HasSubstr("\r\nLocation: https://provider/?state=" + loopback->state() + "\r\n")));
+    EXPECT_THAT(co_await ask(*loopback, "GET", path), StartsWith("HTTP/1.1 400 "));
+    EXPECT_TRUE(waiting.is_running());
+}
+
+TEST(Loopback, LeadsToThePageOnce) {
+    async::Loop(async::Loop::Time::Virtual).run(lead_on());
+}
+
 async::Task<> wait_in_vain() {
     auto loopback = Loopback::bind();
     const async::Instant start = async::MonoClock::now();
@@ -141,7 +167,7 @@ async::Task<> meet_others() {
     co_await async::sleep(1s);  // the person reads the page
     const std::string good = "?code=4&state=" + loopback->state();
     if (::geteuid() == 0) {
-        EXPECT_EQ(::seteuid(65534), 0);  // another user of the machine, who has read the browser's arguments
+        EXPECT_EQ(::seteuid(65534), 0);  // another user of the machine, who knows the state
         auto visiting = async::start(visit(*loopback, "GET", good));
         co_await async::yield();
         EXPECT_EQ(::seteuid(0), 0);

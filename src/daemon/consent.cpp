@@ -1,5 +1,7 @@
 #include "daemon/consent.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -13,6 +15,7 @@ using engine::ConsentAnswer;
 namespace {
 
 constexpr std::size_t kMostQuestions = 8;
+constexpr Duration kRefusalLasts = 1min;
 
 // How long a person has for their answer.
 Duration time_to_answer(std::string_view feature) {
@@ -20,6 +23,24 @@ Duration time_to_answer(std::string_view feature) {
         {"terminal", 30s}, {"folder", 30s}, {"folder-read", 30s}, {"folder-write", 30s}, {"system", 45s}};
     const auto* found = std::ranges::find(kTimes, feature, &std::pair<std::string_view, Duration>::first);
     return found == std::end(kTimes) ? 90s : found->second;
+}
+
+// Other devices choose their names. What breaks lines or turns the direction of writing could make another
+// question of this one.
+std::string in_one_line(std::string_view name) {
+    constexpr std::pair<char32_t, char32_t> kLeftOut[] = {
+        {0x061C, 0x061C}, {0x200E, 0x200F}, {0x2028, 0x202E}, {0x2066, 0x2069}};
+    std::string line;
+    while (!name.empty()) {
+        const Character character = first_character(name);
+        name.remove_prefix(character.size);
+        const auto has_it = [code = character.code](const auto& range) {
+            return range.first <= code && code <= range.second;
+        };
+        if (!is_control(character.code) && std::ranges::none_of(kLeftOut, has_it))
+            append_utf8(line, character.code);
+    }
+    return line;
 }
 
 }  // namespace
@@ -38,14 +59,14 @@ struct DesktopConsent::Withdrawal {
 
 async::Task<ConsentAnswer> DesktopConsent::ask(model::DeviceId peer, std::string peer_name,
                                                std::string feature, std::string subject) {
-    if (is_one_too_many(peer, feature)) co_return ConsentAnswer::Deny;
+    if (is_one_too_many(peer, feature) || was_just_refused(peer, feature)) co_return ConsentAnswer::Deny;
     const Duration time = time_to_answer(feature);
     const std::uint64_t id = ++last_id_;
     auto [reply, answer] = async::one_shot<ConsentAnswer>();
     const Withdrawal withdrawal(*this, id);
     pending_.emplace(id, Pending{.shown = {.id = id,
                                            .peer = peer,
-                                           .peer_name = std::move(peer_name),
+                                           .peer_name = in_one_line(peer_name),
                                            .feature = std::move(feature),
                                            .subject = std::move(subject),
                                            .expires_at = async::utc_now() + time},
@@ -63,9 +84,19 @@ bool DesktopConsent::is_one_too_many(const model::DeviceId& peer, const std::str
            });
 }
 
+// Whoever is told no could ask again at once, until the person gives in.
+bool DesktopConsent::was_just_refused(const model::DeviceId& peer, const std::string& feature) {
+    std::erase_if(refused_, [](const auto& entry) { return entry.second <= async::MonoClock::now(); });
+    return refused_.contains({peer, feature});
+}
+
 bool DesktopConsent::answer(std::uint64_t id, ConsentAnswer answer) {
     auto entry = pending_.extract(id);
     if (!entry) return false;
+    if (answer == ConsentAnswer::Deny) {
+        const ipc::PendingQuestion& question = entry.mapped().shown;
+        refused_[{question.peer, question.feature}] = async::later(async::MonoClock::now(), kRefusalLasts);
+    }
     publish();
     return entry.mapped().deadline > async::MonoClock::now() && entry.mapped().reply.send(answer);
 }

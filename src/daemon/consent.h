@@ -7,13 +7,15 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace pelisto::daemon {
 
 // Where what peers ask for meets the person at this device: an engine asks a question and waits, the state
 // document shows it, and the answer comes back through the controller. A question without an answer in time
-// is refused, and so is one too many. It has to outlive those who ask.
+// is refused, and so is one too many, or one to which the person has just said no. It has to outlive those
+// who ask.
 class DesktopConsent {
 public:
     // Dropping the task takes the question back.
@@ -39,11 +41,15 @@ private:
     struct Withdrawal;
 
     bool is_one_too_many(const model::DeviceId& peer, const std::string& feature) const;
+    bool was_just_refused(const model::DeviceId& peer, const std::string& feature);
     void publish();
 
     async::Watch<std::vector<ipc::PendingQuestion>> shown_;
     std::uint64_t last_id_ = 0;
     std::map<std::uint64_t, Pending> pending_;
+
+    // What the person has said no to, of which device, and how long that lasts.
+    std::map<std::pair<model::DeviceId, std::string>, async::Instant> refused_;
 };
 
 }  // namespace pelisto::daemon

@@ -52,6 +52,17 @@ Task<> answer_questions() {
     co_await test.ask(1, "terminal");
     EXPECT_TRUE(test.consent.answer(2, ConsentAnswer::Deny));
     EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+
+    // Nobody is asked the same again at once.
+    co_await async::sleep(59s);
+    co_await test.ask(1, "terminal");
+    EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
+    co_await test.ask(1, "folder");
+    co_await test.ask(2, "terminal");
+    EXPECT_EQ(test.ids(), (Ids{3, 4}));
+    co_await async::sleep(1s);
+    co_await test.ask(1, "terminal");
+    EXPECT_EQ(test.ids(), (Ids{3, 4, 5}));
 }
 
 TEST(DesktopConsent, BringsTheAnswerToWhoeverAsks) {
@@ -72,6 +83,8 @@ Task<> let_questions_expire() {
         EXPECT_FALSE(test.consent.answer(1, ConsentAnswer::Allow)) << "the person's answer comes too late";
         EXPECT_EQ(co_await test.next(), ConsentAnswer::Deny);
         EXPECT_EQ(test.ids(), Ids());
+        co_await test.ask(1, feature);
+        EXPECT_EQ(test.ids(), Ids{2}) << "who asks again may find somebody";
     }
 }
 
@@ -119,6 +132,14 @@ Task<> withdraw_questions() {
 
 TEST(DesktopConsent, RefusesWhatIsWithdrawn) {
     play(withdraw_questions());
+}
+
+TEST(DesktopConsent, ShowsNamesInOneLineAndDirection) {
+    DesktopConsent consent;
+    async::Loop loop(async::Loop::Time::Virtual);
+    auto asking = consent.ask(device_id(1), "\u2067Ma\r\nsa\u2028 \u202Eİş 👩\u200D💻", "terminal", "");
+    loop.run_turns(asking, 1);
+    EXPECT_EQ(consent.questions().get().at(0).peer_name, "Masa İş 👩\u200D💻");
 }
 
 TEST(DesktopConsent, ForgetsWhoeverNoLongerAsks) {

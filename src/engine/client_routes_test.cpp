@@ -64,19 +64,22 @@ TEST(ClientRoutes, CutOffWhoDoesNotRead) {
 TEST(ClientRoutes, EndWithTheirLink) {
     Loop loop(Loop::Time::Virtual);
     ClientRoutes routes;
-    Served old_peer(routes);
-    auto old_route = routes.claim(old_peer.link);
-    old_peer.message(1);
-    old_peer.link->close();
+    auto old_peer = std::make_optional<Served>(routes);
+    auto old_route = routes.claim(old_peer->link);
+    old_peer->message(1);
+    old_peer->link->close();
     EXPECT_EQ(loop.run(old_route->next()).error(), link::LinkError(link::LinkError::Closed));
-    EXPECT_EQ(routes.claim(old_peer.link).error(), files::EngineError::Link(link::LinkError::Closed));
+    EXPECT_EQ(routes.claim(old_peer->link).error(), files::EngineError::Link(link::LinkError::Closed));
 
     // The device is connected anew, and the engine of the old link has not ended yet.
     Served peer(routes);
     auto route = routes.claim(peer.link);
-    old_peer.message(2);
+    old_peer->message(2);
     peer.message(3);
     EXPECT_EQ(next(loop, *route), 3);
+    old_peer.reset();
+    peer.message(4);
+    EXPECT_EQ(next(loop, *route), 4);
 }
 
 }  // namespace

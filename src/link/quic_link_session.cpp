@@ -19,7 +19,7 @@ constexpr Duration kWakePause = 30s;     // between two wakes of one device
 constexpr Duration kTimeToAnswer = 2s;   // before a device that we dial is woken
 constexpr Duration kAttemptLimit = 20s;  // of an incoming connection, until it is a link
 constexpr std::size_t kMostAttempts = 32;
-constexpr long kMostStrangers = 8;       // among them, so that they never keep a device waiting
+constexpr long kMostOfOneKey = 8;        // among them, as devices dial all addresses at once
 constexpr Duration kSignOfLife = 500ms;  // of a link whose peer dials again
 constexpr Duration kQuiet = 1s;          // after which a link that somebody needs is asked...
 constexpr Duration kPatience = 2s;       // ...and has time to answer, however short a gap in the air
@@ -318,7 +318,9 @@ bool QuicLinkSession::reserve_wake(const model::DeviceId& peer) {
 
 async::Task<> QuicLinkSession::listen() {
     async::TaskSet<> attempts;
-    const auto strangers = std::make_shared<int>();  // each of them holds a copy
+    // Each attempt holds a copy of its key's place. Strangers have one together, so that they never keep a
+    // device waiting.
+    std::map<quic::Key, std::shared_ptr<const int>> places;
     for (;;) {
         auto event =
             co_await async::select_fair(token_.cancelled(), attempts.next(),
@@ -327,12 +329,14 @@ async::Task<> QuicLinkSession::listen() {
         if (event.index() == 1) continue;
         auto connection = std::get<2>(std::move(event));
         if (!connection) co_return;
-        const bool is_known = fleet_.trusted(connection->peer()) != nullptr;
-        if (!is_known && strangers.use_count() > kMostStrangers) {
+        std::erase_if(places, [](const auto& place) { return place.second.use_count() == 1; });
+        auto& place = places[fleet_.trusted(connection->peer()) ? connection->peer() : quic::Key()];
+        if (!place) place = std::make_shared<int>();
+        if (place.use_count() > kMostOfOneKey) {
             connection->close(0, "");
             continue;
         }
-        attempts.spawn(attend(std::move(connection), is_known ? nullptr : strangers));
+        attempts.spawn(attend(std::move(connection), place));
     }
 }
 

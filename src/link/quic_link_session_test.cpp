@@ -31,6 +31,8 @@ const model::CapabilitySet kTerminals{model::KnownCapability("terminal.host.v1")
 
 // ---- What features do with links ----
 
+constexpr std::size_t kLonger = 1'000'000;  // than what a stream keeps unsent
+
 Task<> use() {
     LinkedDevices devices(2);
     const Session one = co_await devices.join(1, kTerminals);
@@ -69,6 +71,19 @@ Task<> use() {
     EXPECT_EQ(end, 0);
     const auto delivered = co_await finished;
     EXPECT_TRUE(delivered);
+
+    // Long ones that are sent at the same time arrive whole.
+    v1::TerminalStop longer;
+    longer.set_session_id(std::string(kLonger, 'x'));
+    const auto both = co_await async::join((*link)->send(longer), (*link)->send(longer));
+    EXPECT_TRUE(std::get<0>(both) && std::get<1>(both));
+    for (int i = 0; i < 2; ++i) {
+        event = co_await (*there)->route.next();
+        EXPECT_TRUE(*event);
+        if (!*event) co_return;
+        EXPECT_EQ(std::get<proto::Envelope>(**event).body.as<v1::TerminalStop>()->session_id().size(),
+                  kLonger);
+    }
 
     const auto control = co_await (*link)->send(v1::Ping());
     EXPECT_EQ(control.error().detail, "Session owns control bodies");
@@ -361,18 +376,19 @@ TEST(QuicLinkSession, AsksNobodyWhoPassesData) {
 }
 
 // Connects, proves some key and says nothing.
-Task<> fall_silent(LinkedDevices::Network& network, int device) {
-    quic::Endpoint stranger(quic::testing::seed(device), network.join(device), "pelisto/1");
-    const auto connection = co_await stranger.dial(ed25519_public_key(quic::testing::seed(2)),
-                                                   {quic::testing::MemoryNetwork::address(2)});
+Task<> fall_silent(LinkedDevices::Network& network, int place, int key) {
+    quic::Endpoint rude(quic::testing::seed(key), network.join(place), "pelisto/1");
+    const auto connection = co_await rude.dial(ed25519_public_key(quic::testing::seed(2)),
+                                               {quic::testing::MemoryNetwork::address(2)});
     if (connection) co_await (*connection)->ended();
 }
 
-Task<> crowd() {
-    LinkedDevices devices(2);
+// Strangers, or one device of the fleet again and again.
+Task<> crowd(bool is_one_device) {
+    LinkedDevices devices(3);
     const Session session = co_await devices.join(2);
-    async::TaskSet<> strangers;
-    for (int i = 100; i < 140; ++i) strangers.spawn(fall_silent(devices.network, i));
+    async::TaskSet<> silent;
+    for (int i = 100; i < 140; ++i) silent.spawn(fall_silent(devices.network, i, is_one_device ? 3 : i));
     co_await async::sleep(1s);
     const Session one = co_await devices.join(1);
     const async::Instant start = async::MonoClock::now();
@@ -381,8 +397,9 @@ Task<> crowd() {
     EXPECT_LT(seconds_since(start), 0.1);
 }
 
-TEST(QuicLinkSession, SilentStrangersKeepNoDeviceWaiting) {
-    run(crowd());
+TEST(QuicLinkSession, WhoeverStaysSilentKeepsNoDeviceWaiting) {
+    run(crowd(false));
+    run(crowd(true));
 }
 
 // ---- The fleet on the disk ----

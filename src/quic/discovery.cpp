@@ -17,8 +17,10 @@ constexpr Duration kRemembered = 10s;
 constexpr std::size_t kMostRemembered = 32;
 constexpr int kHeardInOneTurn = 100;  // then the others have theirs, however much is called
 
-// Anybody can send answers: no more of them are believed than a device may have interfaces.
-constexpr std::size_t kMostAddresses = 16;
+// Anybody can send answers. Whoever sends many keeps nobody else's from being believed, until there is an end
+// to all together.
+constexpr std::ptrdiff_t kMostOfOneSender = 4;
+constexpr std::size_t kMostAddresses = 64;
 
 constexpr std::size_t kMarked = kMagic.size() + 1 + 2 + 8;  // the bytes before the mark
 
@@ -121,7 +123,12 @@ Discovery::Search::~Search() {
 }
 
 void Discovery::Search::hear(const Announcement& answer, const Address& from) {
-    if (known_.size() >= kMostAddresses || !answer.means(device_) || !known_.insert(from).second) return;
+    const auto is_of_sender = [sender = from.with_port(0)](const Address& address) {
+        return address.with_port(0) == sender;
+    };
+    if (known_.size() >= kMostAddresses || std::ranges::count_if(known_, is_of_sender) >= kMostOfOneSender)
+        return;
+    if (!answer.means(device_) || !known_.insert(from).second) return;
     found_.push_back(from);
     waiting_.wake_all();
 }

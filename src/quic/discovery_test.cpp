@@ -52,6 +52,38 @@ TEST(Discovery, FindsADeviceThatComesLater) {
     loop.run(find());
 }
 
+Task<std::size_t> count_found(Discovery::Search& search) {
+    std::size_t count = 0;
+    while (co_await async::with_timeout(1s, search.next())) ++count;
+    co_return count;
+}
+
+// Whoever wants to keep others from finding a device, and knows its key.
+Task<> be_misled() {
+    MemoryNetwork network({.delay = 5ms});
+    const Key device = ed25519_public_key(seed(3));
+    const auto call = [&](int sender, std::uint16_t port) {
+        network.join(sender).neighbourhood->send(
+            Announcement::make(Announcement::Kind::Answer, port, device).bytes());
+    };
+    Discovery discovery(ed25519_public_key(seed(1)), 5'000, network.join(1).neighbourhood);
+    Discovery::Search search(discovery, device);
+    for (std::uint16_t port = 1; port <= 500; ++port) call(9, port);
+    const std::size_t of_one = co_await count_found(search);
+    EXPECT_LT(of_one, 10);
+    call(3, 5'000);
+    const auto found = co_await async::with_timeout(1s, search.next());
+    EXPECT_EQ(found, MemoryNetwork::address(3).with_port(5'000));
+    for (int sender = 100; sender < 300; ++sender) call(sender, 5'000);
+    const std::size_t of_many = co_await count_found(search);
+    EXPECT_LT(of_many, 100);
+}
+
+TEST(Discovery, BelievesNobodyTooMuch) {
+    Loop loop(Loop::Time::Virtual);
+    loop.run(be_misled());
+}
+
 // Somebody calls without end.
 class Shouting final : public Neighbourhood {
 public:

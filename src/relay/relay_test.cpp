@@ -167,6 +167,14 @@ Task<> restart() {
     start = async::MonoClock::now();
     co_await async::sleep(1s);
     co_await link(*one, *other);
+
+    // Nor do minutes between two looks become hours.
+    scene.network.unplug(kRelay);
+    co_await async::sleep(24h);
+    scene.start_relay();
+    co_await async::sleep(5min);
+    const auto found = co_await one->dial(other->key(), {});
+    EXPECT_TRUE(found);
 }
 
 TEST(Relay, IsFoundAgain) {

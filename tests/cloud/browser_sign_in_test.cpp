@@ -35,7 +35,8 @@ visit() {
     printf 'GET /%s HTTP/1.1\r\nHost: %s\r\nConnection: close\r\n\r\n' "${place#*/}" "$host" >&3
     cat <&3
 }
-link=$(visit "$1" | sed -n 's/&amp;/\&/g; s/.*href="\([^"]*\)">Ada<.*/\1/p')
+page=$(visit "$1" | sed -n 's/^Location: \(.*\)\r$/\1/p')
+link=$(visit "$page" | sed -n 's/&amp;/\&/g; s/.*href="\([^"]*\)">Ada<.*/\1/p')
 visit "$link"
 )sh";
 

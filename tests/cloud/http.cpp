@@ -166,7 +166,16 @@ asio::awaitable<std::optional<Response>> exchange(std::string host, Request requ
     if (unread) co_return std::nullopt;
     auto response = parser.release();
     co_return Response{static_cast<int>(response.result_int()), std::move(response.body()),
-                       response[http::field::content_type]};
+                       response[http::field::content_type], response[http::field::location]};
+}
+
+constexpr std::string_view kScheme = "http://";
+
+async::Task<std::optional<Response>> visit(std::string address) {
+    const std::string_view place = std::string_view(address).substr(kScheme.size());
+    const std::size_t slash = place.find('/');
+    co_return co_await send(std::string(place.substr(0, slash)),
+                            {.target = std::string(place.substr(slash))});
 }
 
 }  // namespace
@@ -176,8 +185,13 @@ async::Task<std::optional<Response>> send(std::string host, Request request) {
     co_return co_await async::from_asio(exchange(std::move(host), std::move(request)));
 }
 
+async::Task<std::string> follow(std::string address) {
+    const auto response = co_await visit(std::move(address));
+    co_return response ? response->location : "";
+}
+
 async::Task<std::optional<Response>> click(SmallCloud& cloud, std::string page, std::string name) {
-    static constexpr std::string_view kScheme = "http://";
+    if (page.starts_with("http://127.0.0.1:")) page = co_await follow(std::move(page));
     const std::size_t path = page.find('/', kScheme.size());
     const auto opened = co_await cloud.ask({.target = page.substr(path)});
     if (!opened || opened->status != 200) co_return opened;
@@ -186,11 +200,9 @@ async::Task<std::optional<Response>> click(SmallCloud& cloud, std::string page, 
     const std::size_t end = text.find("\">" + name + "</a>");
     if (end == std::string::npos) co_return std::nullopt;
     const std::size_t start = text.rfind('"', end - 1) + 1;
-    std::string link = text.substr(start + kScheme.size(), end - start - kScheme.size());
+    std::string link = text.substr(start, end - start);
     for (std::size_t at = 0; (at = link.find("&amp;", at)) != std::string::npos;) link.erase(at + 1, 4);
-
-    const std::size_t slash = link.find('/');
-    co_return co_await send(link.substr(0, slash), {.target = link.substr(slash)});
+    co_return co_await visit(std::move(link));
 }
 
 }  // namespace pelisto::small_cloud

@@ -37,8 +37,11 @@ private:
 // Sends one request to whoever listens on this machine, over a connection of its own. Nothing: no answer.
 async::Task<std::optional<Response>> send(std::string host, Request request);
 
-// Stands in for the person and the browser: opens a sign-in page, clicks the link of that name, and gives
-// what the program under test then shows.
+// The page to which an address of the program under test leads a browser. Nothing: it leads nowhere.
+async::Task<std::string> follow(std::string address);
+
+// Stands in for the person and the browser: opens a sign-in page, or the program's address that leads there,
+// clicks the link of that name, and gives what the program then shows.
 async::Task<std::optional<Response>> click(SmallCloud& cloud, std::string page, std::string name = "Ada");
 
 }  // namespace pelisto::small_cloud

@@ -33,6 +33,7 @@ struct Response {
     int status = 200;
     std::string body;
     std::string content_type = "application/json";
+    std::string location{};  // where it leads on to
 };
 
 // Why a service does not do what it was asked: a word that programs go by, and perhaps a text for people.

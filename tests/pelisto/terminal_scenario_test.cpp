@@ -20,8 +20,6 @@ Task<> work_on_the_other_computer() {
     const std::string ssh = "ssh" + computers.shells.options_through_pelisto() + host;
     const std::string scp = "scp" + computers.shells.options_through_pelisto();
     EXPECT_EQ(co_await computers.reach(ssh + " 'seq 100000 | tail -n 1; exit 7'", true), "100000\n= 7");
-    EXPECT_THAT(co_await computers.reach(ssh + " true", false),
-                ::testing::StartsWith("Pelisto · Request denied\n"));
 
     // 100 MB, unharmed.
     const std::string folder = computers.laptop.desk.folder().path();
@@ -78,6 +76,14 @@ Task<> work_on_the_other_computer() {
         }
         EXPECT_THAT(co_await work, ::testing::EndsWith("= 255"));
     }
+
+    // Who has said no isn't asked again at once.
+    testing::Desk& laptop = computers.laptop.desk;
+    computers.laptop.daemon.emplace(laptop.start({"daemon", laptop.data}));
+    co_await laptop.state("ready");
+    const auto denied = ::testing::StartsWith("Pelisto · Request denied\n");
+    EXPECT_THAT(co_await computers.reach(ssh + " true", false), denied);
+    EXPECT_THAT(co_await laptop.shell(ssh + " true"), denied);
 }
 TEST(Terminals, LeadToTheShellOfTheOtherComputer) {
     async::Loop().run(work_on_the_other_computer());
