@@ -1,6 +1,7 @@
 #include "desktop/state.h"
 
 #include "base/text.h"
+#include "ipc/screen_actions.h"
 #include "model/device.h"
 #include "ui-core/phrase.h"
 
@@ -32,7 +33,8 @@ bool is_any(const std::variant<All...>& value) {
 bool signs_out(const DesktopCommand& asked, const DeviceId& local) {
     if (const auto* feature = std::get_if<command::Feature>(&asked)) {
         return std::holds_alternative<scope::Settings>(feature->scope) &&
-               (feature->action == "delete-account" || feature->action == "sign-out");
+               (feature->action == ipc::screen_action::kDeleteAccount ||
+                feature->action == ipc::screen_action::kSignOut);
     }
     const auto* apply = std::get_if<command::Apply>(&asked);
     if (!apply || !apply->effect) return false;

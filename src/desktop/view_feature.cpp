@@ -1,5 +1,7 @@
 #include "desktop/view_feature.h"
 
+#include "ipc/screen_actions.h"
+
 namespace pelisto::desktop {
 
 namespace message = ui::message;
@@ -54,7 +56,7 @@ Element form(const Desktop& state, const Form& form) {
     Element fields = column(12, heading(form.action.label, 24));
     const ipc::FeatureRow* row_of_it = state.model ? state.model->row_of(form.scope, form.action) : nullptr;
     if (row_of_it) fields.children.push_back(text(row_of_it->title));
-    if (form.action.id == "delete-account") {
+    if (form.action.id == ipc::screen_action::kDeleteAccount) {
         fields.children.push_back(
             muted("Pelisto hesabı ve filo verileri kalıcı olarak silinecek. Diğer uygulamalar oturumunuzu "
                   "kullanıyorsa ortak girişiniz korunur."));
