@@ -2,7 +2,6 @@
 
 #include "async/loop.h"
 #include "desktop/view.h"
-#include "platform/desktop_look.h"
 #include "platform/signals.h"
 #include "ui/sign.h"
 
@@ -66,7 +65,7 @@ QPalette qt_palette(const style::Theme& theme) {
 
 }  // namespace
 
-Window::Window(Desktop state, std::filesystem::path socket)
+Window::Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look)
     : state_(std::move(state)),
       tree_([this](const ui::Message& message) { send(message); }),
       host_(std::move(socket),
@@ -77,6 +76,7 @@ Window::Window(Desktop state, std::filesystem::path socket)
     tree_.resize(QSize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height))
                      .boundedTo(tree_.screen()->availableSize() - kFrame));
     if (state_.mode == ui::Mode::Popup) tree_.setWindowFlag(Qt::WindowStaysOnTopHint);
+    if (look) take_on(*look);
     apply_events();
 
     QObject::connect(&refresh_, &QTimer::timeout, [this] { send(ui::message::Refresh()); });
@@ -90,12 +90,8 @@ void Window::show() {
     send(ui::message::Refresh());
     refresh_.start();
     host_.run([this] {
-        return platform::follow_desktop_look([this](const platform::DesktopLook& look) {
-            call([this, look] {
-                send(ui::message::SystemTheme{color_mode(look.brightness)});
-                send(ui::message::SystemAccent{look.accent});
-            });
-        });
+        return platform::follow_desktop_look(
+            [this](const platform::DesktopLook& look) { call([this, look] { take_on(look); }); });
     });
     host_.run([this] { return follow_calls([this] { call([this] { bring_forward(); }); }); });
 }
@@ -109,6 +105,11 @@ void Window::bring_forward() {
 
 void Window::call(std::function<void()> function) {
     QMetaObject::invokeMethod(&tree_, std::move(function), Qt::QueuedConnection);
+}
+
+void Window::take_on(const platform::DesktopLook& look) {
+    send(ui::message::SystemTheme{color_mode(look.brightness)});
+    send(ui::message::SystemAccent{look.accent});
 }
 
 void Window::send(Event event) {
