@@ -55,7 +55,7 @@ struct OpenHousehold : ui_core::Household {
     explicit OpenHousehold(ui_core::ReleaseProfile profile = BatteryV1)
         : Household(profile),
           desktop(Desktop::open(ui::Mode::Desktop, profile, {})) {
-        desktop.model = Model::make(snapshot_of(*this), profile);
+        desktop.fleet = Model::make(snapshot_of(*this), profile);
     }
 
     Todo send(ui::Message message) { return desktop.update(std::move(message), now); }

@@ -38,7 +38,7 @@ std::string_view label(model::AlertKind kind) {
 class Window {
 public:
     Window(const Desktop& state, Timestamp now) : state_(state), now_(now) {
-        if (state.model) fleet_ = state.model->view(state.window, now);
+        if (state.model()) fleet_ = state.model()->view(state.window, now);
         if (fleet_ && *fleet_) view_ = &**fleet_;
     }
 
@@ -53,7 +53,9 @@ public:
     }
 
 private:
-    const ipc::DesktopSnapshot* snapshot() const { return state_.model ? &state_.model->snapshot : nullptr; }
+    const ipc::DesktopSnapshot* snapshot() const {
+        return state_.model() ? &state_.model()->snapshot : nullptr;
+    }
 
     // ---- What concerns the person before all else ----
 
@@ -139,14 +141,17 @@ private:
     // ---- How things stand ----
 
     std::optional<Element> failure() const {
-        if (!state_.failure) return std::nullopt;
-        return keyed("failure", panel(row(0, filling(text(*state_.failure)),
-                                          state_.can_sign_in
-                                              ? control("Google ile giriş yap", message::GoogleSignIn(), true)
-                                              : control("Yenile", message::Refresh()))));
+        const auto* failure = std::get_if<ipc::HostError>(&state_.fleet);
+        if (!failure) return std::nullopt;
+        Element way_on = control("Yenile", message::Refresh());
+        if (failure->can_sign_in) {
+            const auto sign_in = state_.is_busy() ? std::nullopt : std::optional(message::GoogleSignIn());
+            way_on = control("Google ile giriş yap", sign_in, true);
+        }
+        return keyed("failure", panel(row(0, filling(text(failure->text())), std::move(way_on))));
     }
     std::optional<Element> busy() const {
-        if (!state_.busy) return std::nullopt;
+        if (!state_.is_busy()) return std::nullopt;
         return keyed("busy", muted("İşlem sürüyor…"));
     }
     std::optional<Element> status() const {
@@ -192,10 +197,12 @@ private:
     }
 
     // Each is known by its key, so that it keeps its own scroll place.
-    Element body() const {
-        if (!fleet_) {
-            return keyed("none",
-                         text(state_.failure ? "Cihaz verisi alınamadı." : "Yerel servise bağlanılıyor…"));
+    std::optional<Element> body() const {
+        if (std::holds_alternative<Connecting>(state_.fleet))
+            return keyed("none", text("Yerel servise bağlanılıyor…"));
+        if (const auto* failure = std::get_if<ipc::HostError>(&state_.fleet)) {
+            if (failure->kind == ipc::HostError::SignedOut) return std::nullopt;  // nothing went wrong
+            return keyed("none", text("Cihaz verisi alınamadı."));
         }
         if (!view_) return keyed("none", text(fleet_->error().text()));
         if (state_.form) return page_scroll("form", form(state_, *state_.form));

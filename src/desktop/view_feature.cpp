@@ -54,7 +54,8 @@ Element feature_screen(const Desktop& state, const ipc::ActionScope& scope,
 
 Element form(const Desktop& state, const Form& form) {
     Element fields = column(12, heading(form.action.label, 24));
-    const ipc::FeatureRow* row_of_it = state.model ? state.model->row_of(form.scope, form.action) : nullptr;
+    const ipc::FeatureRow* row_of_it =
+        state.model() ? state.model()->row_of(form.scope, form.action) : nullptr;
     if (row_of_it) fields.children.push_back(text(row_of_it->title));
     if (form.action.id == ipc::screen_action::kDeleteAccount) {
         fields.children.push_back(

@@ -91,8 +91,8 @@ private:
                        when_ready(state_, intent::OpenPage(ui_core::page::Setup())), true);
     }
     std::size_t pending_setup_steps() const {
-        if (!state_.model->snapshot.desktop_setup) return view_.setup_banner_pending.value_or(0);
-        return std::ranges::count(state_.model->desktop_setup(), false,
+        if (!state_.model()->snapshot.desktop_setup) return view_.setup_banner_pending.value_or(0);
+        return std::ranges::count(state_.model()->desktop_setup(), false,
                                   [](const auto& step) { return step.second; });
     }
 

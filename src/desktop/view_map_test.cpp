@@ -22,7 +22,7 @@ const ui::Element* find(const ui::Element& element, std::string_view key) {
 struct OpenMap : OpenHousehold {
     explicit OpenMap(ui::Mode mode = ui::Mode::Popup) { desktop.mode = mode; }
 
-    ui_core::ViewState view() const { return desktop.model->view(desktop.window, now).value(); }
+    ui_core::ViewState view() const { return desktop.model()->view(desktop.window, now).value(); }
     ui::Board board() const { return map_board(desktop, view()); }
     ui::Board::Piece piece(const model::GraphNodeId& node) const {
         const ui::Board all = board();
@@ -33,7 +33,8 @@ struct OpenMap : OpenHousehold {
         return std::get<ui::shape::Arc>(piece(node).shapes.at(2)).pen.ink.role;
     }
     model::BatterySource& battery(const model::SourceId& source) {
-        return *std::ranges::find(desktop.model->snapshot.fleet.batteries, source, &model::BatterySource::id);
+        return *std::ranges::find(desktop.model()->snapshot.fleet.batteries, source,
+                                  &model::BatterySource::id);
     }
 };
 
@@ -46,7 +47,7 @@ TEST(MapPage, SelectsANodeAndSaysWhatItCanDo) {
     home.press("Kapat");
     EXPECT_EQ(read(home.page()).find("Kapat"), std::string::npos);
 
-    home.desktop.busy = true;
+    home.desktop.command = Executing();
     EXPECT_NE(read(home.page()).find("(Dizüstü)"), std::string::npos);
     EXPECT_EQ(home.piece(home.laptop).press, std::nullopt);
 }
@@ -131,7 +132,7 @@ TEST(BatteryPage, OpensTheControlsBelowTheirRow) {
     home.desktop.window.width = 364;
     EXPECT_NE(read(home.page()).find("Dizüstü, Ölçüm · Az önce]\nDizüstü\n"), std::string::npos);
 
-    home.desktop.model->snapshot.fleet.batteries.clear();
+    home.desktop.model()->snapshot.fleet.batteries.clear();
     EXPECT_NE(read(home.page()).find("Pil bilgisi yok\n"), std::string::npos);
 }
 

@@ -27,7 +27,7 @@ Element appearance(const Appearance& now) {
 }  // namespace
 
 Element settings_page(const Desktop& state, const ui_core::ViewState& view) {
-    const ipc::DesktopSnapshot& snapshot = state.model->snapshot;
+    const ipc::DesktopSnapshot& snapshot = state.model()->snapshot;
     Element page = filling(column(13, heading("Ayarlar", 32), appearance(state.appearance)));
     const auto add = [&page](Element element) { page.children.push_back(std::move(element)); };
     if (view.setup) {

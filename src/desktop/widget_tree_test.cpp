@@ -125,12 +125,12 @@ TEST_F(Widgets, CanAllBeReachedAndUsedByKeyboard) {
 
     while (focused() != "Saat, Çevrimiçi") press(Qt::Key_Backtab, Qt::ShiftModifier);
     press(Qt::Key_Return, Qt::ControlModifier);
-    EXPECT_TRUE(home.desktop.model->ui.detail_node);
+    EXPECT_TRUE(home.desktop.model()->ui.detail_node);
     // While a command runs, nothing takes the focus over, and then it is back.
-    home.desktop.busy = true;
+    home.desktop.command = Executing();
     show_page();
     EXPECT_EQ(focused(), "");
-    home.desktop.busy = false;
+    home.desktop.command = Idle();
     show_page();
     EXPECT_EQ(focused(), "Saat, Çevrimiçi");
 
@@ -174,7 +174,7 @@ TEST_F(Widgets, NeverHandTheFocusToTheSameActionOfAnother) {
         return ipc::FeatureRow{.title = name, .actions = {action}};
     };
     home.send(ui_core::intent::OpenPage(ui_core::page::Settings()));
-    auto& settings = home.desktop.model->snapshot.settings;
+    auto& settings = home.desktop.model()->snapshot.settings;
     settings = {.sections = {{.title = "Cihazlar", .rows = {row("Tablet"), row("Telefon"), row("Saat")}}}};
     show_page();
     while (focused() != "İptal et") press(Qt::Key_Tab);
@@ -234,7 +234,7 @@ TEST_F(Widgets, HoldADeviceThroughNewPages) {
     QWindow* window = tree.windowHandle();
     QTest::mousePress(window, Qt::LeftButton, {}, start);
     QTest::mouseMove(window, start + QPoint(100, 0));
-    home.desktop.model->snapshot.fleet.devices[0].fields.name = "Başka";
+    home.desktop.model()->snapshot.fleet.devices[0].fields.name = "Başka";
     show_page();
     QTest::mouseRelease(window, Qt::LeftButton, {}, start + QPoint(100, 0));
     ASSERT_EQ(messages.size(), 1);
@@ -247,13 +247,13 @@ TEST_F(Widgets, HoldADeviceThroughNewPages) {
 TEST_F(Widgets, LookLikeNewOnesAfterAnyChange) {
     std::mt19937 random(1);
     const auto pick = [&random](unsigned count) { return random() % count; };
-    auto& devices = home.desktop.model->snapshot.fleet.devices;
+    auto& devices = home.desktop.model()->snapshot.fleet.devices;
     for (int i = 0; i < 60; ++i) {
         switch (pick(7)) {
             case 0:
                 home.desktop.status = pick(2) ? std::optional<std::string>("Bağlantı yok") : std::nullopt;
                 break;
-            case 1: home.desktop.busy = pick(2); break;
+            case 1: home.desktop.command = pick(2) ? Command(Executing()) : Idle(); break;
             case 2: std::swap(devices[pick(4)].fields.name, devices[pick(4)].fields.name); break;
             case 3: home.send(ui_core::intent::ShowDetail{devices[pick(4)].id}); break;
             case 4: home.send(ui_core::intent::CloseDetail()); break;
