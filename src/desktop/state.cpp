@@ -96,9 +96,9 @@ public:
         state_.diagnostics = !state_.diagnostics;
         return open_another();
     }
-    Todo operator()(message::ToggleAddModule) {
-        state_.add_module = !state_.add_module;
-        return {};
+    Todo operator()(message::ToggleAddModule asked) {
+        state_.add_module = asked.open;
+        return {.reveal = kModuleChoice};
     }
 
     // ---- Setting up this desktop ----

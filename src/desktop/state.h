@@ -58,10 +58,12 @@ using Command = std::variant<Idle, SigningIn, Executing, Failed>;
 // What an update leaves to be done elsewhere.
 struct Todo {
     std::optional<Job> job{};
-    std::string focus{};  // the id of the text field that shall have the focus once it is shown
+    std::string focus{};   // the id of the text field that shall have the focus once it is shown
+    std::string reveal{};  // that of an element to be scrolled into view
 };
 
 inline constexpr const char* kDeviceNameField = "device-name";
+inline constexpr const char* kModuleChoice = "module-choice";
 
 // The whole state of the application. It changes in `update` alone, and that waits for nothing: jobs are done
 // elsewhere and come back as answers. What comes too late, such as a click on a button that has just gone, is

@@ -71,9 +71,7 @@ TEST(View, PutsWhatConcernsThePersonFirst) {
                                  "Cihazlar\n"))
         << read(home.page());
     desktop.command = Idle();
-    EXPECT_EQ(std::get<ipc::desktop_command::Apply>(
-                  std::get<job::Execute>(home.press("Cihaza güven").job.value()).command)
-                  .effect,
+    EXPECT_EQ(effect_of(home.press("Cihaza güven")),
               ipc::DesktopEffect(ui_core::effect::AnswerConsent("7", true, true)));
 }
 
@@ -192,6 +190,22 @@ TEST(DetailsPage, ShowsAllAboutADevice) {
     }
     EXPECT_EQ(enabled, "[Sync Manager][İptal][Modül ekle]");
     EXPECT_FALSE(locked.contains("\non: ") || locked.contains("\noff: ") || locked.contains("{")) << locked;
+}
+
+TEST(DetailsPage, SwitchesACapabilityTheOtherWay) {
+    OpenHousehold home{ReleaseProfile::Full};
+    home.send(intent::ShowDetail(home.laptop));
+    const auto pressed = [&] {
+        home.desktop.command = Idle();
+        return effect_of(home.press("Uzak terminal paylaşımı"));
+    };
+    const auto switched = [&](bool on) {
+        return ipc::DesktopEffect(
+            ui_core::effect::CapabilityPreferenceChanged(home.laptop, ui_core::kTerminal, on));
+    };
+    EXPECT_EQ(pressed(), switched(false));
+    home.desktop.model()->ui.preferences.toggles.off = {{home.laptop, {ui_core::kTerminal}}};
+    EXPECT_EQ(pressed(), switched(true));
 }
 
 TEST(DetailsPage, AsksBeforeItRemoves) {

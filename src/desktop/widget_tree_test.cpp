@@ -37,12 +37,15 @@ protected:
 
     void show_page() {
         std::string focus;
+        std::string reveal;
         for (ui::Message& message : std::exchange(messages, {})) {
             const Todo todo = home.send(std::move(message));
             if (!todo.focus.empty()) focus = todo.focus;
+            if (!todo.reveal.empty()) reveal = todo.reveal;
         }
         tree.present(home.page(), style::Palette().theme(home.desktop.appearance, home.desktop.system_mode));
         if (!focus.empty()) tree.focus(focus);
+        if (!reveal.empty()) tree.reveal(reveal);
     }
 
     // By what a screen reader says.
@@ -58,6 +61,18 @@ protected:
             QTest::mouseClick(tree.windowHandle(), Qt::LeftButton, {},
                               widget->mapTo(&tree, widget->rect().center()));
         show_page();
+    }
+    // What the first click does is to be seen before the second.
+    void double_click(QPoint place) {
+        for (int i = 0; i < 2; ++i) {
+            QTest::mouseClick(tree.windowHandle(), Qt::LeftButton, {}, place);
+            QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval;  // which it leaves between two
+            show_page();
+        }
+        QTest::lastMouseTimestamp += QTest::mouseDoubleClickInterval;
+    }
+    void double_click(const QString& name) {
+        if (const QWidget* widget = find(name)) double_click(widget->mapTo(&tree, widget->rect().center()));
     }
     void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(tree.windowHandle(), key, modifiers);
@@ -186,6 +201,32 @@ TEST_F(Widgets, NeverHandTheFocusToTheSameActionOfAnother) {
     EXPECT_TRUE(read(home.page()).contains("İptal et\nTelefon\n")) << read(home.page());
 }
 
+// Its second click isn't for what the first one has put there.
+TEST_F(Widgets, TakeADoubleClickForOne) {
+    const auto page = [this] { return home.desktop.model()->ui.page; };
+    double_click("Ayarlar");
+    EXPECT_EQ(page(), ui_core::Page(ui_core::page::Settings())) << "where \"Geri\" is now";
+    click("Geri");
+    EXPECT_EQ(page(), ui_core::Page());
+
+    double_click("Sync Manager");
+    EXPECT_EQ(home.desktop.mode, ui::Mode::Popup);
+    QWidget* phone = find("Telefon");
+    const QPoint place = phone->mapTo(&tree, QPoint(40, 30));
+    double_click(place);
+    EXPECT_EQ(home.desktop.model()->ui.focus_node, model::GraphNodeId(home.phone));
+
+    click("Cihazlar");
+    click("Telefon, Çevrimiçi");
+    double_click("Pil durumu");
+    EXPECT_TRUE(home.desktop.is_busy()) << "once";
+    home.desktop.command = Idle();
+    show_page();
+    click("Adı düzenle");
+    double_click("Cihaz adı");
+    EXPECT_EQ(qobject_cast<QLineEdit*>(QApplication::focusWidget())->selectedText(), "Telefon");
+}
+
 TEST_F(Widgets, HeldKeysPressOnce) {
     while (focused() != "Sync Manager") press(Qt::Key_Tab);
     for (const bool again : {false, true, true}) {
@@ -241,6 +282,19 @@ TEST_F(Widgets, HoldADeviceThroughNewPages) {
     const auto& place =
         std::get<ui_core::intent::PlaceAt>(std::get<ui::message::Intent>(messages.front()).intent);
     EXPECT_EQ(place.device, home.phone);
+}
+
+TEST_F(Widgets, ShowWhatOpensBelowTheEdge) {
+    home.desktop = OpenHousehold(ui_core::ReleaseProfile::Full).desktop;
+    home.desktop.model()->ui.preferences.modules.erase(model::SyncFeatureModule::AdvancedTools);
+    home.send(ui_core::intent::ShowDetail(home.laptop));
+    tree.resize(1360, 700);
+    show_page();
+    while (focused() != "Modül ekle") press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    EXPECT_EQ(find("Gelişmiş Araçlar")->visibleRegion().boundingRect(), find("Gelişmiş Araçlar")->rect());
+    press(Qt::Key_Return);
+    EXPECT_FALSE(home.desktop.add_module);
 }
 
 // However a page came about, it looks like one that is made anew.

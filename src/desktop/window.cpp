@@ -120,10 +120,12 @@ void Window::send(Event event) {
 void Window::apply_events() {
     const Timestamp now = async::utc_now();
     std::string focus;
+    std::string reveal;
     for (Event& event : std::exchange(events_, {})) {
         Todo todo = std::visit([&](auto& kind) { return state_.update(std::move(kind), now); }, event);
         if (todo.job) host_.start(std::move(*todo.job));
         if (!todo.focus.empty()) focus = std::move(todo.focus);
+        if (!todo.reveal.empty()) reveal = std::move(todo.reveal);
     }
     if (state_.accent) palette_.set_system_accent(*state_.accent);
     const style::Theme theme = palette_.theme(state_.appearance, state_.system_mode);
@@ -131,6 +133,7 @@ void Window::apply_events() {
         QApplication::setPalette(palette);
     tree_.present(view(state_, now), theme);
     if (!focus.empty()) tree_.focus(focus);
+    if (!reveal.empty()) tree_.reveal(reveal);
     if (state_.transition.is_running() != frames_.isActive())
         state_.transition.is_running() ? frames_.start() : frames_.stop();
 }

@@ -69,6 +69,15 @@ const Element* by_name(const Element& page, std::string_view wanted) {
     return nullptr;
 }
 
+std::optional<Message> sent_by(const Element& element, Point at) {
+    if (const auto* button = std::get_if<Button>(&element.node)) return button->press;
+    if (const auto* toggle = std::get_if<Toggle>(&element.node)) return toggle->press;
+    if (const auto* field = std::get_if<Field>(&element.node)) return field->typed;
+    const auto* board = std::get_if<Board>(&element.node);
+    const Board::Piece* piece = board ? piece_at(*board, at) : nullptr;
+    return piece ? piece->press : std::nullopt;
+}
+
 std::string dump(const Element& element) {
     std::string lines;
     dump(element, 0, lines);

@@ -185,6 +185,9 @@ std::string name(const Element& element);
 const Element* by_name(const Element& page, std::string_view wanted);
 const Element* by_name(const Element&& page, std::string_view wanted) = delete;  // would point into the past
 
+// What a click there would send; `at` is seen from the element's corner.
+std::optional<Message> sent_by(const Element& element, Point at);
+
 // One line for each element, for tests to compare and to show. What is typed into a secret field isn't in it.
 std::string dump(const Element& element);
 
