@@ -92,10 +92,17 @@ TEST(View, KeepsRoomForThePageHoweverManyBatteriesAreLow) {
         home.desktop.model()->snapshot.fleet.alerts.push_back(
             {.source_id = home.mouse, .expire_at = home.now + std::chrono::hours(1)});
     }
-    home.desktop.window = {390, 530};
-    ui::EvenLetters letters;
-    const ui::Element page = home.page();
-    EXPECT_GT(ui::layout(page, {390, 530}, letters).children.front().children.back().rect.height, 150);
+    home.desktop.model()->snapshot.privacy = {{"Telefon ekranı izliyor.", {}}};
+    const auto blocks = [&](int width, int height) {
+        home.send(message::WindowResized(width, height));
+        ui::EvenLetters letters;
+        return ui::layout(home.page(), {width, height}, letters).children.front();
+    };
+    EXPECT_GT(blocks(620, 640).children.back().rect.height, 150);
+    // The smallest window: all of it is scrolled together.
+    const ui::Placed window = blocks(340, 380);
+    EXPECT_EQ(window.rect.height, 380 - 2 * 24);
+    EXPECT_GT(window.children.back().children.front().children.back().rect.height, 300);
 }
 
 TEST(View, LeadsFromPageToPage) {
