@@ -287,7 +287,7 @@ TEST(FeatureScreen, DrawsWhatTheDaemonDescribes) {
     screen->sections = {{.title = "Hesap",
                          .rows = {{.title = "Günlük", .detail = "3 satır", .actions = {{.label = "Aç"}}}},
                          .actions = {remove}}};
-    EXPECT_EQ(shown(), "Hazır\nHesap\nGünlük\n3 satır\n[Aç]\n[Hesabı sil]\n");
+    EXPECT_EQ(shown(), "Hazır\nHesap\nGünlük\n3 satır\n[Aç, Günlük]\n[Hesabı sil]\n");
 
     home.press("Hesabı sil");
     const std::string warning =

@@ -192,7 +192,7 @@ TEST_F(Widgets, NeverHandTheFocusToTheSameActionOfAnother) {
     auto& settings = home.desktop.model()->snapshot.settings;
     settings = {.sections = {{.title = "Cihazlar", .rows = {row("Tablet"), row("Telefon"), row("Saat")}}}};
     show_page();
-    while (focused() != "İptal et") press(Qt::Key_Tab);
+    while (focused() != "İptal et, Tablet") press(Qt::Key_Tab);
     press(Qt::Key_Tab);
     auto& rows = settings->sections.front().rows;
     rows.erase(rows.begin());
@@ -241,6 +241,9 @@ TEST_F(Widgets, TellScreenReadersNamesRolesAndActions) {
     const auto* button = QAccessible::queryAccessibleInterface(find("Ayarlar"));
     EXPECT_EQ(button->text(QAccessible::Name), "Ayarlar");
     EXPECT_EQ(button->role(), QAccessible::Button);
+    const auto* chosen = QAccessible::queryAccessibleInterface(find("Telefon, Çevrimiçi"));
+    EXPECT_EQ(chosen->role(), QAccessible::RadioButton);
+    EXPECT_TRUE(chosen->state().checked);
 
     QWidget* widget = find("Pil durumu");
     auto* toggle = QAccessible::queryAccessibleInterface(widget);

@@ -51,6 +51,8 @@ std::string name(const Element& element) {
     if (const auto* text = std::get_if<Text>(&element.node)) return text->text;
     if (const auto* toggle = std::get_if<Toggle>(&element.node)) return toggle->label;
     if (const auto* field = std::get_if<Field>(&element.node)) return field->name;
+    if (const auto* button = std::get_if<Button>(&element.node); button && !button->name.empty())
+        return button->name;
     std::string all;
     for (const Element& child : element.children) {
         const std::string part = name(child);
