@@ -38,7 +38,10 @@ std::string_view label(model::AlertKind kind) {
 class Window {
 public:
     Window(const Desktop& state, Timestamp now) : state_(state), now_(now) {
-        if (state.model()) fleet_ = state.model()->view(state.window, now);
+        if (const Model* model = state.model()) {
+            fleet_ = state.mode == Mode::Popup ? view_with_map(*model, state.window, now)
+                                               : model->view(state.window, now);
+        }
         if (fleet_ && *fleet_) view_ = &**fleet_;
     }
 
