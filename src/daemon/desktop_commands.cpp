@@ -7,6 +7,7 @@
 #include "daemon/offline_account.h"
 #include "daemon/sign_in.h"
 #include "ipc/desktop_command.h"
+#include "ipc/screen_actions.h"
 #include "model/device.h"
 #include "platform/browser.h"
 
@@ -292,16 +293,18 @@ struct Controller::ScreenAction {
 
 Task<Answer> Controller::apply(ipc::desktop_command::Feature command) {
     using Is = ScreenAction;
+    namespace screen_action = ipc::screen_action;
     static constexpr ScreenAction kActions[] = {
-        {"refresh", Is::Diagnostics, false, &Controller::refresh_fleet},
-        {"terminal-stop:", Is::Privacy | Is::Terminals, false, &Controller::stop_terminal},
-        {"revoke-peer:", Is::Privacy | Is::Settings, true, &Controller::revoke_peer},
-        {"clear-offline-account", Is::Privacy | Is::Settings, true, &Controller::clear_offline_account},
-        {"privacy-policy", Is::Settings, false, &Controller::open_privacy_policy},
-        {"settings-sync:", Is::Settings, false, &Controller::switch_settings_sync},
-        {"battery-alerts:", Is::Settings, false, &Controller::switch_alerts},
-        {"sign-out", Is::Settings, true, &Controller::sign_out},
-        {"delete-account", Is::Settings, true, &Controller::delete_account},
+        {screen_action::kRefresh, Is::Diagnostics, false, &Controller::refresh_fleet},
+        {screen_action::kStopTerminal, Is::Privacy | Is::Terminals, false, &Controller::stop_terminal},
+        {screen_action::kRevokePeer, Is::Privacy | Is::Settings, true, &Controller::revoke_peer},
+        {screen_action::kClearOfflineAccount, Is::Privacy | Is::Settings, true,
+         &Controller::clear_offline_account},
+        {screen_action::kPrivacyPolicy, Is::Settings, false, &Controller::open_privacy_policy},
+        {screen_action::kSettingsSync, Is::Settings, false, &Controller::switch_settings_sync},
+        {screen_action::kBatteryAlerts, Is::Settings, false, &Controller::switch_alerts},
+        {screen_action::kSignOut, Is::Settings, true, &Controller::sign_out},
+        {screen_action::kDeleteAccount, Is::Settings, true, &Controller::delete_account},
     };
     const auto* const action = std::ranges::find_if(kActions, [&](const ScreenAction& each) {
         return each.stands_on(command.scope) && each.matches(command.action);

@@ -1,6 +1,7 @@
 #include "daemon/screens.h"
 
 #include "daemon/facts.h"
+#include "ipc/screen_actions.h"
 #include "model/device.h"
 
 #include <optional>
@@ -17,13 +18,15 @@ using ipc::FeatureSection;
 using model::DeviceRecord;
 using model::KnownCapability;
 
+namespace screen_action = ipc::screen_action;
+
 namespace {
 
 constexpr KnownCapability kSettingsSync = "settings.sync.v1";
 
 // One that can't be taken back: the person has to type a word.
-FeatureAction confirmed_action(std::string id, std::string label) {
-    return {.id = std::move(id),
+FeatureAction confirmed_action(std::string_view id, std::string label, std::string_view target = "") {
+    return {.id = std::string(id).append(target),
             .label = std::move(label),
             .inputs = {{.id = "confirm", .label = "Onaylamak için EVET yazın", .required = true}}};
 }
@@ -31,7 +34,7 @@ FeatureAction confirmed_action(std::string id, std::string label) {
 // A switch is an action that tells the value it will set.
 FeatureAction switch_action(std::string_view id, bool on, std::string_view turn_off,
                             std::string_view turn_on) {
-    return {.id = std::string(id) + (on ? ":false" : ":true"), .label = std::string(on ? turn_off : turn_on)};
+    return {.id = std::string(id) + (on ? "false" : "true"), .label = std::string(on ? turn_off : turn_on)};
 }
 
 // Not as somebody who can't be asked while the cloud is away.
@@ -47,9 +50,9 @@ void add_settings_sync(const Facts& facts, const AccountContext& account, Featur
     if (!preferences.modules.contains(model::SyncFeatureModule::AdvancedTools)) {
         screen.status = "Gelişmiş araçlar kapalı.";
     }
-    screen.sections.push_back(
-        {.title = "Sistem ayarı eşitlemesi",
-         .actions = {switch_action("settings-sync", enabled, "Eşitlemeyi kapat", "Eşitlemeyi aç")}});
+    screen.sections.push_back({.title = "Sistem ayarı eşitlemesi",
+                               .actions = {switch_action(screen_action::kSettingsSync, enabled,
+                                                         "Eşitlemeyi kapat", "Eşitlemeyi aç")}});
 }
 
 FeatureSection privacy_section(const Facts& facts, const AccountContext& account) {
@@ -59,39 +62,41 @@ FeatureSection privacy_section(const Facts& facts, const AccountContext& account
             if (device.id == account.local.id || device.fields.revoked) continue;
             section.rows.push_back(
                 {.title = device.display_name(),
-                 .actions = {confirmed_action("revoke-peer:" + std::string(device.id.text()),
-                                              "Cihaz erişimini iptal et")}});
+                 .actions = {confirmed_action(screen_action::kRevokePeer, "Cihaz erişimini iptal et",
+                                              device.id.text())}});
         }
     }
     if (!facts.has_privacy_policy) section.rows.push_back({.title = "Gizlilik bağlantısı yapılandırılmadı."});
     if (facts.offline_record.get()) {
-        section.actions.push_back(
-            confirmed_action("clear-offline-account", "Bu bilgisayarın çevrimdışı oturum kaydını sil"));
+        section.actions.push_back(confirmed_action(screen_action::kClearOfflineAccount,
+                                                   "Bu bilgisayarın çevrimdışı oturum kaydını sil"));
     }
     if (facts.has_privacy_policy) {
-        section.actions.push_back({.id = "privacy-policy", .label = "Gizlilik politikasını aç"});
+        section.actions.push_back(
+            {.id = std::string(screen_action::kPrivacyPolicy), .label = "Gizlilik politikasını aç"});
     }
     return section;
 }
 
 FeatureSection alerts_section(bool shown) {
-    return {.title = "Pil uyarıları",
-            .rows = {{.title = shown ? "Düşük, kritik ve dolu pil uyarıları gösteriliyor."
-                                     : "Pil uyarıları bu bilgisayarda gizleniyor."}},
-            .actions = {switch_action("battery-alerts", shown, "Uyarıları kapat", "Uyarıları aç")}};
+    return {
+        .title = "Pil uyarıları",
+        .rows = {{.title = shown ? "Düşük, kritik ve dolu pil uyarıları gösteriliyor."
+                                 : "Pil uyarıları bu bilgisayarda gizleniyor."}},
+        .actions = {switch_action(screen_action::kBatteryAlerts, shown, "Uyarıları kapat", "Uyarıları aç")}};
 }
 
 FeatureSection account_section(const Facts& facts) {
     FeatureSection section{.title = "Hesap"};
     if (!std::holds_alternative<SignIn::Unavailable>(facts.sign_in.get())) {
-        section.actions.push_back(confirmed_action("sign-out", "Oturumu kapat"));
+        section.actions.push_back(confirmed_action(screen_action::kSignOut, "Oturumu kapat"));
     }
-    section.actions.push_back(confirmed_action("delete-account", "Hesabı sil"));
+    section.actions.push_back(confirmed_action(screen_action::kDeleteAccount, "Hesabı sil"));
     return section;
 }
 
 FeatureAction stop_action(const std::string& session) {
-    return {.id = "terminal-stop:" + session, .label = "Oturumu durdur"};
+    return {.id = std::string(screen_action::kStopTerminal) + session, .label = "Oturumu durdur"};
 }
 
 }  // namespace
@@ -129,8 +134,9 @@ std::vector<ipc::PrivacyNotice> privacy_notices(const terminal::LocalTerminals& 
 }
 
 FeatureScreen diagnostics_screen(const std::map<std::string, ipc::FeatureStatus>& features) {
-    FeatureSection section{.title = "Arka plan servisleri",
-                           .actions = {{.id = "refresh", .label = "Filoyu yeniden denetle"}}};
+    FeatureSection section{
+        .title = "Arka plan servisleri",
+        .actions = {{.id = std::string(screen_action::kRefresh), .label = "Filoyu yeniden denetle"}}};
     for (const auto& [name, feature] : features) {
         const auto state = json_names(feature.state)[static_cast<std::size_t>(feature.state)];
         section.rows.push_back({.title = name, .detail = feature.error.value_or(std::string(state))});

@@ -3,6 +3,8 @@
 #include "desktop/board_view.h"
 #include "desktop/paint.h"
 
+#include <QAccessible>
+#include <QAccessibleWidget>
 #include <QCheckBox>
 #include <QKeyEvent>
 #include <QLabel>
@@ -71,6 +73,16 @@ class Button final : public Pressable<QPushButton> {
 public:
     Button(QWidget* parent, const Shown& shown) : Pressable(parent), shown_(shown) {}
 
+    const ui::Button& data() const { return node<ui::Button>(shown_); }
+
+    void tell_screen_readers() {
+        if (std::exchange(was_selected_, data().selected) == data().selected || !data().choice) return;
+        QAccessible::State changed;
+        changed.checked = true;
+        QAccessibleStateChangeEvent event(this, changed);
+        QAccessible::updateAccessibility(&event);
+    }
+
 protected:
     void paintEvent(QPaintEvent*) override {
         Canvas canvas(this);
@@ -82,7 +94,7 @@ protected:
 
 private:
     style::Button look() const {
-        const auto& button = node<ui::Button>(shown_);
+        const ui::Button& button = data();
         const style::Theme& theme = *shown_.theme;
         switch (button.look) {
             case ui::Button::Pill: return style::control(theme, button.selected, status());
@@ -98,6 +110,33 @@ private:
     }
 
     const Shown& shown_;
+    bool was_selected_ = false;
+};
+
+// One of several things is a radio button for screen readers. Qt makes such ones too, but then unchecks their
+// neighbours by itself.
+class AccessibleButton final : public QAccessibleWidget {
+public:
+    explicit AccessibleButton(Button& button) : QAccessibleWidget(&button), button_(button) {}
+
+    QAccessible::Role role() const override {
+        return button_.data().choice ? QAccessible::RadioButton : QAccessible::Button;
+    }
+    QAccessible::State state() const override {
+        QAccessible::State state = QAccessibleWidget::state();
+        state.checkable = button_.data().choice;
+        state.checked = button_.data().choice && button_.data().selected;
+        return state;
+    }
+    QStringList actionNames() const override {
+        return QStringList(pressAction()) + QAccessibleWidget::actionNames();
+    }
+    void doAction(const QString& name) override {
+        name == pressAction() ? button_.click() : QAccessibleWidget::doAction(name);
+    }
+
+private:
+    Button& button_;
 };
 
 class Switch final : public Pressable<QCheckBox> {
@@ -226,11 +265,17 @@ QWidget* make_widget(const Shown& shown, QWidget* parent, const Send& send) {
     return std::visit([&](const auto& kind) { return make(kind, shown, parent, send); }, shown.element->node);
 }
 
+QAccessibleInterface* accessible_button(const QString&, QObject* object) {
+    auto* button = dynamic_cast<Button*>(object);
+    return button ? new AccessibleButton(*button) : nullptr;
+}
+
 void update_widget(QWidget& widget, const Shown& shown) {
     widget.setObjectName(QString::fromStdString(shown.element->id));
     widget.setAccessibleName(QString::fromStdString(name(*shown.element)));
     if (const auto* button = std::get_if<ui::Button>(&shown.element->node)) {
         widget.setAttribute(Qt::WA_TransparentForMouseEvents, button->keyboard_only);
+        static_cast<Button&>(widget).tell_screen_readers();
     } else if (const auto* toggle = std::get_if<ui::Toggle>(&shown.element->node)) {
         const QSignalBlocker quiet(widget);
         static_cast<Switch&>(widget).setChecked(toggle->on);

@@ -6,6 +6,8 @@
 #include <QWidget>
 #include <functional>
 
+class QAccessibleInterface;
+
 // Qt's own widgets with our faces. Selection, undo, dead keys, input methods and screen readers are theirs.
 namespace pelisto::desktop {
 
@@ -23,5 +25,8 @@ QWidget* make_widget(const Shown& shown, QWidget* parent, const Send& send);
 
 // Gives it what the element says now. Whether it is enabled is left to the caller, who minds the focus.
 void update_widget(QWidget& widget, const Shown& shown);
+
+// What screen readers know of our buttons. Null for all else, which Qt describes well; for QAccessible.
+QAccessibleInterface* accessible_button(const QString& kind, QObject* object);
 
 }  // namespace pelisto::desktop

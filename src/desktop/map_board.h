@@ -9,9 +9,6 @@ namespace pelisto::desktop {
 // The name of a node reaches so far below it, and belongs to it.
 inline constexpr int kNameOverhangPx = 8;
 
-// How much there is for the name, from the node's disc downwards.
-int name_height_px(const ui_core::PositionedNode& node);
-
 // The map of devices as a drawing whose nodes can be selected and moved.
 ui::Board map_board(const Desktop& state, const ui_core::ViewState& view);
 

@@ -75,12 +75,13 @@ void Model::install(ipc::DesktopSnapshot newer, Timestamp now) {
     if (old.focus_node) go_back_to(ui_core::intent::FocusNode{*old.focus_node});
 }
 
-Result<ui_core::ViewState, ui_core::UiError> Model::view(WindowSize window, Timestamp now) const {
+Result<ui_core::ViewState, ui_core::UiError> Model::view(WindowSize window, Timestamp now,
+                                                         std::uint32_t map_node_px) const {
     ui_core::HostSnapshot shown_on = host(now);
     shown_on.width_dp = window.width;
     shown_on.height_dp = window.height;
     shown_on.graph_width_px = map_width_px(window);
-    shown_on.graph_node_px = kMapNodePx;
+    shown_on.graph_node_px = map_node_px;
     shown_on.graph_gap_px = kMapGapPx;
     auto view = ui.view(snapshot.fleet, shown_on, snapshot.local_device, now);
     if (view) view->layout = layout_for(window);

@@ -21,8 +21,8 @@ struct WindowSize {
     bool operator==(const WindowSize&) const = default;
 };
 
-// How large the map of devices is drawn. Whoever puts a device down on it tells the same measures
-// (ui_core::intent::PlaceAt), or it lands in another cell.
+// How large the map of devices is drawn; its nodes are smaller where the whole could not be seen. Whoever
+// puts a device down on it tells the same measures (ui_core::intent::PlaceAt), or it lands in another cell.
 inline constexpr std::uint32_t kMapNodePx = 84;
 inline constexpr std::uint32_t kMapGapPx = 16;
 constexpr std::uint32_t map_width_px(WindowSize window) {
@@ -41,7 +41,8 @@ struct Model {
     // here, such as a drag, stays unless preferences were changed elsewhere.
     void install(ipc::DesktopSnapshot newer, Timestamp now);
 
-    Result<ui_core::ViewState, ui_core::UiError> view(WindowSize window, Timestamp now) const;
+    Result<ui_core::ViewState, ui_core::UiError> view(WindowSize window, Timestamp now,
+                                                      std::uint32_t map_node_px = kMapNodePx) const;
     ui_core::Page page(Timestamp now) const;  // of that view
 
     // The state that follows from an intent. With a command it holds only once the daemon has done that.

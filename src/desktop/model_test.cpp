@@ -14,7 +14,7 @@ namespace page = ui_core::page;
 
 TEST(Model, LaysOutByTheWidth) {
     const OpenHousehold home;
-    const Model& model = *home.desktop.model;
+    const Model& model = *home.desktop.model();
     for (const auto& [width, layout] :
          {std::pair(719U, FleetLayout::List), std::pair(720U, FleetLayout::TwoPane),
           std::pair(1199U, FleetLayout::TwoPane), std::pair(1200U, FleetLayout::Grid)}) {
@@ -26,8 +26,8 @@ TEST(Model, LaysOutByTheWidth) {
 
 TEST(Model, ShowsOnlyRequestsThatCanStillBeAnswered) {
     OpenHousehold home(ReleaseProfile::Full);
-    auto& deadlines = home.desktop.model->snapshot.consent_deadlines;
-    const auto shown = [&] { return home.desktop.model->view({}, home.now)->consent_banner.size(); };
+    auto& deadlines = home.desktop.model()->snapshot.consent_deadlines;
+    const auto shown = [&] { return home.desktop.model()->view({}, home.now)->consent_banner.size(); };
     EXPECT_EQ(shown(), 1);
     deadlines.at("7") = home.now;
     EXPECT_EQ(shown(), 0);

@@ -1,6 +1,7 @@
 #include "desktop/paint.h"
 
 #include <QFont>
+#include <QFontMetricsF>
 #include <QLinearGradient>
 #include <QPainter>
 #include <QPainterPath>
@@ -143,6 +144,24 @@ QPointF to_qt(ui::Point point) {
     return {point.x, point.y};
 }
 
+// Between words. The last line ends in dots where there is no room for the rest, and so does a word that is
+// too long for any line.
+QStringList break_lines(const QString& text, const QFontMetricsF& metrics, const ui::shape::Label& label) {
+    QStringList lines;
+    for (QString rest = text.simplified(); !rest.isEmpty();) {
+        qsizetype end = rest.size();
+        while (end > 0 && metrics.horizontalAdvance(rest.left(end)) > label.width)
+            end = rest.lastIndexOf(' ', end - 1);
+        if (end <= 0 || lines.size() + 1 == label.lines) {
+            lines.push_back(metrics.elidedText(rest, Qt::ElideRight, label.width));
+            break;
+        }
+        lines.push_back(rest.left(end));
+        rest = rest.mid(end + 1);
+    }
+    return lines;
+}
+
 struct ShapePainter {
     QPainter& painter;
     const style::Theme& theme;
@@ -171,11 +190,31 @@ struct ShapePainter {
         painter.strokePath(line, pen_of(theme, arc.pen));
     }
     void operator()(const ui::shape::Caption& caption) const {
+        const QString text = QString::fromStdString(caption.text);
+        const double width = QFontMetricsF(font(caption.size, false)).horizontalAdvance(text);
+        const double shrink = width > caption.width ? caption.width / width : 1;
         painter.setPen(color_of(theme, caption.ink));
-        painter.setFont(font(caption.size, false));
+        painter.setFont(font(shrink * caption.size, false));
         constexpr double far = 1000;
         const QRectF around(caption.center.x - far, caption.center.y - far, 2 * far, 2 * far);
-        painter.drawText(around, Qt::AlignCenter, QString::fromStdString(caption.text));
+        painter.drawText(around, Qt::AlignCenter, text);
+    }
+    void operator()(const ui::shape::Label& label) const {
+        const QFont letters = font(label.size, false);
+        const QFontMetricsF metrics(letters);
+        const double height = label.size * kLineHeight;
+        painter.setFont(letters);
+        double top = label.center.y;
+        for (const QString& line : break_lines(QString::fromStdString(label.text), metrics, label)) {
+            const double width = metrics.horizontalAdvance(line) + 8;
+            const QRectF area(label.center.x - width / 2, top, width, height);
+            painter.setPen(Qt::NoPen);
+            painter.setBrush(color_of(theme, {ui::ColorRole::SurfaceContainerLow, 0.85F}));
+            painter.drawRoundedRect(area, height / 2, height / 2);
+            painter.setPen(color_of(theme, {ui::ColorRole::OnSurface}));
+            painter.drawText(area, Qt::AlignCenter, line);
+            top += height;
+        }
     }
 };
 

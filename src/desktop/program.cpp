@@ -9,10 +9,12 @@
 #include "desktop/window.h"
 #include "ipc/client.h"
 #include "platform/child.h"
+#include "platform/desktop_look.h"
 #include "platform/end_programs.h"
 #include "platform/local_socket.h"
 #include "platform/own_process.h"
 
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -22,6 +24,9 @@ namespace pelisto::desktop {
 namespace {
 
 using Done = Result<void, std::string>;
+
+// How long the first window waits to hear whether the desktop is dark. Who has one answers at once.
+constexpr Duration kLookLimit = std::chrono::milliseconds(250);
 
 // Carries out what the program was started for.
 struct Program {
@@ -36,7 +41,7 @@ struct Program {
         const Toolkit toolkit(Toolkit::Screen::Person);
         if (!toolkit.has_screen()) return std::unexpected("the application window could not be created");
         Window window(Desktop::open(order.mode, profile, load_appearance().value_or(Appearance())),
-                      platform::local_socket_path());
+                      platform::local_socket_path(), loop.run(platform::desktop_look(kLookLimit)));
         window.show();
         QApplication::exec();
         return {};

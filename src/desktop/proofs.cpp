@@ -107,7 +107,7 @@ Result<void, std::string> render(const Proof& proof, Model model, const std::fil
     }
     Desktop state = Desktop::open(proof.mode, model.ui.profile, proof.look);
     state.window = proof.size;
-    state.model = std::move(model);
+    state.fleet = std::move(model);
     QFile file(QString::fromStdString(directory / proof.file));
     if (!file.open(QIODevice::WriteOnly) || !picture(state, now).save(&file, "PNG") || !file.flush())
         return std::unexpected(file.errorString().toStdString());

@@ -1,6 +1,7 @@
 #include "desktop/state.h"
 
 #include "base/text.h"
+#include "ipc/screen_actions.h"
 #include "model/device.h"
 #include "ui-core/phrase.h"
 
@@ -32,7 +33,8 @@ bool is_any(const std::variant<All...>& value) {
 bool signs_out(const DesktopCommand& asked, const DeviceId& local) {
     if (const auto* feature = std::get_if<command::Feature>(&asked)) {
         return std::holds_alternative<scope::Settings>(feature->scope) &&
-               (feature->action == "delete-account" || feature->action == "sign-out");
+               (feature->action == ipc::screen_action::kDeleteAccount ||
+                feature->action == ipc::screen_action::kSignOut);
     }
     const auto* apply = std::get_if<command::Apply>(&asked);
     if (!apply || !apply->effect) return false;
@@ -63,17 +65,17 @@ public:
     // ---- Pages ----
 
     Todo operator()(message::Intent&& asked) {
-        if (!state_.is_ready() || !state_.model) return {};
+        if (!state_.is_ready()) return {};
         const auto* shows = std::get_if<intent::ShowDetail>(&asked.intent);
         const std::optional<SourceId> battery = shows ? known_battery_of(shows->node) : std::nullopt;
         const bool turns_page = is_any<intent::OpenPage, intent::Back>(asked.intent);
         const bool moves =
             turns_page || is_any<intent::ShowDetail, intent::CloseDetail, intent::FocusNode>(asked.intent);
 
-        auto next = state_.model->dispatch(std::move(asked.intent), now_);
+        auto next = state_.model()->dispatch(std::move(asked.intent), now_);
         if (!next) return show(next.error().text());
         if (next->command) return execute(std::move(*next->command), std::move(next->ui));
-        state_.model->ui = std::move(next->ui);
+        state_.model()->ui = std::move(next->ui);
         state_.status.reset();
         if (turns_page) {
             state_.diagnostics = state_.add_module = false;
@@ -94,9 +96,9 @@ public:
         state_.diagnostics = !state_.diagnostics;
         return open_another();
     }
-    Todo operator()(message::ToggleAddModule) {
-        state_.add_module = !state_.add_module;
-        return {};
+    Todo operator()(message::ToggleAddModule asked) {
+        state_.add_module = asked.open;
+        return {.reveal = kModuleChoice};
     }
 
     // ---- Setting up this desktop ----
@@ -107,8 +109,8 @@ public:
         return {};
     }
     Todo operator()(const message::RunSetupStep& asked) {
-        if (!state_.is_ready() || !state_.model) return {};
-        const auto steps = state_.model->desktop_setup();
+        if (!state_.is_ready()) return {};
+        const auto steps = state_.model()->desktop_setup();
         const auto found = steps.find(asked.step);
         if (found == steps.end() || found->second) return {};
         return execute(command::Setup(asked.step));
@@ -139,7 +141,7 @@ public:
         return execute(command::Feature(form->scope, form->action.id, form->values));
     }
     Todo operator()(message::CancelForm) {
-        if (!state_.busy) state_.form.reset();
+        if (!state_.is_busy()) state_.form.reset();
         return {};
     }
 
@@ -174,7 +176,7 @@ public:
         return edit ? change_device(remove(edit->target)) : Todo();
     }
     Todo operator()(message::CancelEdit) {
-        if (state_.busy) return {};
+        if (state_.is_busy()) return {};
         state_.device_edit.reset();
         state_.status.reset();
         return {};
@@ -215,10 +217,10 @@ public:
     Todo operator()(message::Refresh) { return refresh(); }
 
     Todo operator()(message::GoogleSignIn) {
-        if (!state_.can_sign_in || state_.busy) return {};
+        const auto* failure = std::get_if<ipc::HostError>(&state_.fleet);
+        if (!failure || !failure->can_sign_in || state_.is_busy()) return {};
         ++state_.generation;
-        state_.busy = true;
-        state_.can_sign_in = false;
+        state_.command = SigningIn();
         state_.status.reset();
         return {.job = job::SignIn()};
     }
@@ -231,26 +233,24 @@ public:
             return {};
         }
         forget_fleet();
-        state_.failure = result.error().text();
-        state_.can_sign_in = result.error().can_sign_in;
+        state_.fleet = std::move(result.error());
         state_.diagnostics = false;
         return {};
     }
 
     Todo answered(const job::Execute&, ipc::HostResult<ipc::DesktopSnapshot>&& result) {
-        state_.busy = false;
-        const auto pending_ui = std::exchange(state_.pending_ui, std::nullopt);
-        const bool signed_out = std::exchange(state_.signs_out, false);
+        const Command done = std::exchange(state_.command, Idle());
         if (!result) {
             state_.status = result.error().text();
-            state_.locked = true;
+            state_.command = Failed();
             return refresh();
         }
+        const auto& [ui, signed_out] = std::get<Executing>(done);
         if (signed_out) {
             forget_fleet();
             return refresh();
         }
-        if (state_.model && pending_ui) state_.model->ui = *pending_ui;
+        if (state_.model() && ui) state_.model()->ui = *ui;
         install(std::move(*result));
         state_.form.reset();
         state_.device_edit.reset();
@@ -258,7 +258,7 @@ public:
     }
 
     Todo answered(const job::SignIn&, ipc::HostResult<ipc::DesktopSnapshot>&& result) {
-        state_.busy = false;
+        state_.command = Idle();
         state_.status.reset();
         if (!result) state_.status = result.error().text();
         return refresh();
@@ -304,23 +304,21 @@ private:
     }
 
     Todo refresh() {
-        if (state_.refreshing || state_.busy) return {};
+        if (state_.refreshing || state_.is_busy()) return {};
         state_.refreshing = true;
         return {.job = job::LoadSnapshot(state_.generation)};
     }
 
-    Todo execute(DesktopCommand asked, std::optional<ui_core::UiState> pending_ui = std::nullopt) {
+    Todo execute(DesktopCommand asked, std::optional<ui_core::UiState> next_ui = std::nullopt) {
         ++state_.generation;
-        state_.busy = true;
-        state_.signs_out = signs_out(asked, state_.model->snapshot.local_device);
+        state_.command =
+            Executing(std::move(next_ui), signs_out(asked, state_.model()->snapshot.local_device));
         state_.status.reset();
-        state_.pending_ui = std::move(pending_ui);
         return {.job = job::Execute(std::move(asked))};
     }
 
     Todo change_device(Intent asked) {
-        if (!state_.model) return {};
-        auto next = state_.model->dispatch(std::move(asked), now_);
+        auto next = state_.model()->dispatch(std::move(asked), now_);
         if (!next) return show(next.error().text());
         return next->command ? execute(std::move(*next->command), std::move(next->ui)) : Todo();
     }
@@ -331,18 +329,17 @@ private:
     }
 
     void install(ipc::DesktopSnapshot snapshot) {
-        state_.can_sign_in = state_.locked = false;
-        state_.failure.reset();
-        if (state_.model) {
-            state_.model->install(std::move(snapshot), now_);
+        if (std::holds_alternative<Failed>(state_.command)) state_.command = Idle();
+        if (Model* model = state_.model()) {
+            model->install(std::move(snapshot), now_);
         } else {
-            state_.model = Model::make(std::move(snapshot), state_.profile);
+            state_.fleet = Model::make(std::move(snapshot), state_.profile);
         }
         if (state_.form && !is_offered(state_.form->scope, state_.form->action)) state_.form.reset();
     }
 
     void forget_fleet() {
-        state_.model.reset();
+        state_.fleet = Connecting();
         state_.form.reset();
         state_.device_edit.reset();
         state_.history.reset();
@@ -357,14 +354,14 @@ private:
 
     std::optional<SourceId> known_battery_of(const GraphNodeId& node) const {
         const SourceId source = battery_of(node);
-        const auto& known = state_.model->snapshot.fleet.batteries;
+        const auto& known = state_.model()->snapshot.fleet.batteries;
         if (std::ranges::count(known, source, &model::BatterySource::id) == 0) return std::nullopt;
         return source;
     }
 
     // Whether the action stands on the screen that is shown.
     bool is_offered(const ipc::ActionScope& on, const ipc::FeatureAction& action) const {
-        return state_.model && is_shown(on) && state_.model->has_action(on, action);
+        return state_.model() && is_shown(on) && state_.model()->has_action(on, action);
     }
     bool is_shown(const ipc::ActionScope& on) const {
         if (std::holds_alternative<scope::Privacy>(on)) return true;
@@ -374,7 +371,7 @@ private:
         const auto* feature = std::get_if<scope::Feature>(&on);
         const ui_core::Page wanted =
             feature ? ui_core::Page(ui_core::page::Feature(feature->page)) : ui_core::page::Settings();
-        return state_.model->page(now_) == wanted;
+        return state_.model()->page(now_) == wanted;
     }
 
     Desktop& state_;

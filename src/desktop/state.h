@@ -40,13 +40,30 @@ struct ShownHistory {
     ui_core::BatteryHistory history;
 };
 
+// What is known of the fleet: nothing yet, why there is none, or all that the daemon told.
+struct Connecting {};
+using KnownFleet = std::variant<Connecting, ipc::HostError, Model>;
+
+// What the daemon was asked to do. Nothing else can be changed until it is done, nor after a failure until
+// the next snapshot, since what is shown may be wrong.
+struct Idle {};
+struct SigningIn {};
+struct Executing {
+    std::optional<ui_core::UiState> ui{};  // holds once the command has succeeded
+    bool signs_out = false;                // ends this machine's access
+};
+struct Failed {};
+using Command = std::variant<Idle, SigningIn, Executing, Failed>;
+
 // What an update leaves to be done elsewhere.
 struct Todo {
     std::optional<Job> job{};
-    std::string focus{};  // the id of the text field that shall have the focus once it is shown
+    std::string focus{};   // the id of the text field that shall have the focus once it is shown
+    std::string reveal{};  // that of an element to be scrolled into view
 };
 
 inline constexpr const char* kDeviceNameField = "device-name";
+inline constexpr const char* kModuleChoice = "module-choice";
 
 // The whole state of the application. It changes in `update` alone, and that waits for nothing: jobs are done
 // elsewhere and come back as answers. What comes too late, such as a click on a button that has just gone, is
@@ -57,11 +74,8 @@ struct Desktop {
     Appearance appearance;
     WindowSize window;
 
-    // The fleet. While both are none, the first snapshot is on its way.
-    std::optional<Model> model;
-    std::optional<std::string> failure;  // why there is none
-    bool can_sign_in = false;            // which would help against that
-
+    KnownFleet fleet;
+    Command command;
     std::optional<std::string> status;  // what went wrong with the last thing that was asked for
 
     // What is open beside the pages.
@@ -77,14 +91,10 @@ struct Desktop {
     ui::ColorMode system_mode{};
     std::optional<std::uint32_t> accent;  // 0xAARRGGBB
 
-    // What is under way.
+    // What is under way beside a command.
     bool refreshing = false;
-    bool busy = false;       // a command runs
-    bool locked = false;     // a command has failed, and what is shown may be wrong until the next snapshot
-    bool signs_out = false;  // the command that runs ends this machine's access
-    std::optional<ui_core::UiState> pending_ui;  // holds once the command has succeeded
-    std::optional<Appearance> chosen;            // being saved
-    std::uint64_t generation = 0;                // of snapshots: a command makes those before it stale
+    std::optional<Appearance> chosen;  // being saved
+    std::uint64_t generation = 0;      // of snapshots: a command makes those before it stale
     std::uint64_t history_generation = 0;
 
     // With the window as large as each mode opens it.
@@ -93,8 +103,16 @@ struct Desktop {
     Todo update(ui::Message message, Timestamp now);
     Todo update(Answer answer, Timestamp now);
 
+    // Null without a fleet.
+    Model* model() { return std::get_if<Model>(&fleet); }
+    const Model* model() const { return std::get_if<Model>(&fleet); }
+
+    bool is_busy() const {
+        return std::holds_alternative<SigningIn>(command) || std::holds_alternative<Executing>(command);
+    }
+
     // Whether anything may be changed now. Controls that would do so are disabled otherwise.
-    bool is_ready() const { return !failure && !busy && !locked; }
+    bool is_ready() const { return model() && std::holds_alternative<Idle>(command); }
 };
 
 }  // namespace pelisto::desktop

@@ -36,7 +36,7 @@ ipc::FeatureScreen screen_with(const ipc::FeatureAction& action) {
 TEST(Desktop, FindsTheDaemonOrSaysWhyNot) {
     OpenHousehold home;
     Desktop& desktop = home.desktop;
-    desktop.model.reset();
+    desktop.fleet = Connecting();
 
     const Todo first = home.send(message::Refresh());
     EXPECT_EQ(first.job, Job(job::LoadSnapshot(0)));
@@ -44,7 +44,7 @@ TEST(Desktop, FindsTheDaemonOrSaysWhyNot) {
 
     ipc::HostError signed_out{.kind = ipc::HostError::SignedOut, .detail = "Açın.", .can_sign_in = true};
     home.answer(first.job, std::unexpected(signed_out));
-    EXPECT_EQ(desktop.failure, "Açın.");
+    EXPECT_EQ(std::get<ipc::HostError>(desktop.fleet), signed_out);
     EXPECT_FALSE(desktop.is_ready());
 
     const Todo sign_in = home.send(message::GoogleSignIn());
@@ -55,9 +55,7 @@ TEST(Desktop, FindsTheDaemonOrSaysWhyNot) {
     EXPECT_EQ(desktop.status, "Tarayıcı açılamadı.");
 
     home.answer(second.job);
-    EXPECT_TRUE(desktop.model);
     EXPECT_TRUE(desktop.is_ready());
-    EXPECT_FALSE(desktop.can_sign_in);
     EXPECT_FALSE(home.send(message::GoogleSignIn()).job);
 }
 
@@ -67,7 +65,7 @@ TEST(Desktop, LosesTheFleetWithTheDaemon) {
     home.send(message::StartRename(home.phone, "Telefon"));
     const Todo history = home.send(intent::ShowDetail(home.laptop));
     home.fail(home.send(message::Refresh()).job, "Gitti.");
-    EXPECT_FALSE(home.desktop.model || home.desktop.device_edit || home.desktop.diagnostics);
+    EXPECT_FALSE(home.desktop.model() || home.desktop.device_edit || home.desktop.diagnostics);
     home.answer(history.job);
     EXPECT_FALSE(home.desktop.history);
 }
@@ -81,17 +79,17 @@ TEST(Desktop, ShowsACommandOnceItIsDone) {
     const Todo change = home.send(intent::SetCapability(home.laptop, terminal, false));
     EXPECT_EQ(std::get<command::Apply>(command_of(change).value()).effect,
               ipc::DesktopEffect(effect::CapabilityPreferenceChanged(home.laptop, terminal, false)));
-    EXPECT_TRUE(desktop.busy);
+    EXPECT_TRUE(desktop.is_busy());
     EXPECT_FALSE(home.send(intent::ShowDetail(home.phone)).job);
-    EXPECT_FALSE(desktop.model->ui.detail_node) << "nothing changes meanwhile";
+    EXPECT_FALSE(desktop.model()->ui.detail_node) << "nothing changes meanwhile";
 
-    desktop.model->snapshot.fleet.devices.clear();
+    desktop.model()->snapshot.fleet.devices.clear();
     home.answer(before.job);
-    EXPECT_TRUE(desktop.model->snapshot.fleet.devices.empty());
+    EXPECT_TRUE(desktop.model()->snapshot.fleet.devices.empty());
     EXPECT_FALSE(desktop.refreshing);
 
     const auto is_on = [&] {
-        return desktop.model->ui.preferences.toggles.is_enabled(home.laptop, terminal);
+        return desktop.model()->ui.preferences.toggles.is_enabled(home.laptop, terminal);
     };
     EXPECT_TRUE(is_on());
     home.state.preferences.toggles.off = {{home.laptop, {terminal}}};
@@ -121,7 +119,7 @@ TEST(Desktop, StartsAnewAfterACommandThatSignsOut) {
     const auto settings_action = [](const std::string& id) {
         return [id](OpenHousehold& home) {
             const ipc::FeatureAction action{.id = id};
-            home.desktop.model->snapshot.settings = screen_with(action);
+            home.desktop.model()->snapshot.settings = screen_with(action);
             home.send(intent::OpenPage(page::Settings()));
             return home.send(message::RunAction(action, scope::Settings()));
         };
@@ -141,7 +139,7 @@ TEST(Desktop, StartsAnewAfterACommandThatSignsOut) {
          }) {
         OpenHousehold home;
         const Todo next = home.answer(ask(home).job);
-        EXPECT_EQ(home.desktop.model.has_value(), !signs_out) << name;
+        EXPECT_EQ(home.desktop.model() != nullptr, !signs_out) << name;
         EXPECT_EQ(next.job.has_value(), signs_out) << name;
     }
 }
@@ -204,17 +202,17 @@ TEST(Desktop, ClosesWhatAnotherPageHides) {
 
 TEST(Desktop, SetsUpWhatTheModulesNeed) {
     OpenHousehold home{ui_core::ReleaseProfile::Full};
-    ipc::DesktopSnapshot& snapshot = home.desktop.model->snapshot;
+    ipc::DesktopSnapshot& snapshot = home.desktop.model()->snapshot;
     const auto run = [&](DesktopSetupStep step) {
         const Todo todo = home.send(message::RunSetupStep(step));
-        home.desktop.busy = false;
+        home.desktop.command = Idle();
         return command_of(todo);
     };
     EXPECT_FALSE(run(DesktopSetupStep::Pam));
     snapshot.desktop_setup = {{DesktopSetupStep::Autostart, true}, {DesktopSetupStep::Pam, false}};
     EXPECT_EQ(run(DesktopSetupStep::Pam), DesktopCommand(command::Setup(DesktopSetupStep::Pam)));
     EXPECT_FALSE(run(DesktopSetupStep::Autostart)) << "done";
-    home.desktop.model->ui.preferences.modules.erase(model::SyncFeatureModule::ProximityHid);
+    home.desktop.model()->ui.preferences.modules.erase(model::SyncFeatureModule::ProximityHid);
     EXPECT_FALSE(run(DesktopSetupStep::Pam)) << "nobody needs it";
 }
 
@@ -227,7 +225,7 @@ TEST(Desktop, AsksForTheInputsOfAnAction) {
                                     .inputs = {{.id = "host", .required = true}, {.id = "note"}}};
     const ipc::ActionScope settings = scope::Settings();
     const message::RunAction run(action, settings);
-    desktop.model->snapshot.settings = screen_with(action);
+    desktop.model()->snapshot.settings = screen_with(action);
     home.send(run);
     EXPECT_FALSE(desktop.form) << "its screen isn't shown";
     home.send(intent::OpenPage(page::Settings()));
@@ -241,9 +239,9 @@ TEST(Desktop, AsksForTheInputsOfAnAction) {
     EXPECT_EQ(command_of(submit), DesktopCommand(command::Feature(settings, "add", {{"host", "ev"}})));
     home.send(message::CancelForm());
     EXPECT_TRUE(desktop.form) << "until the daemon has answered";
-    home.answer(home.fail(submit.job, "Olmadı.").job, desktop.model->snapshot);
+    home.answer(home.fail(submit.job, "Olmadı.").job, desktop.model()->snapshot);
     EXPECT_EQ(desktop.form->values.at("host"), "ev");
-    home.answer(home.send(message::SubmitForm()).job, desktop.model->snapshot);
+    home.answer(home.send(message::SubmitForm()).job, desktop.model()->snapshot);
     EXPECT_FALSE(desktop.form);
 
     home.send(run);
@@ -304,10 +302,10 @@ TEST(Desktop, ChangesNothingWhileACommandRuns) {
     OpenHousehold home;
     Desktop& desktop = home.desktop;
     const ipc::FeatureAction action{.id = "stop", .inputs = {{.id = "why"}}};
-    desktop.model->snapshot.privacy = {{"Kabuk açık.", action}};
+    desktop.model()->snapshot.privacy = {{"Kabuk açık.", action}};
     desktop.form = Form(action, scope::Privacy(), {});
     desktop.device_edit = Rename(home.phone, "Tel");
-    desktop.busy = true;
+    desktop.command = Executing();
     for (const ui::Message& each : std::vector<ui::Message>{
              message::Intent(intent::OpenPage(page::Settings())),
              message::RunAction(action, scope::Privacy()), message::SetField("why", "x"),
@@ -316,7 +314,7 @@ TEST(Desktop, ChangesNothingWhileACommandRuns) {
              message::CancelForm(), message::CancelEdit()}) {
         EXPECT_FALSE(home.send(each).job) << each.index();
     }
-    EXPECT_EQ(desktop.model->ui.page, page::Page());
+    EXPECT_EQ(desktop.model()->ui.page, page::Page());
     EXPECT_TRUE(desktop.form->values.empty());
     EXPECT_EQ(std::get<Rename>(desktop.device_edit.value()).typed_name, "Tel");
 }

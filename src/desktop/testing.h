@@ -47,6 +47,13 @@ inline ipc::DesktopSnapshot snapshot_of(const ui_core::Household& home) {
     return snapshot;
 }
 
+// What the daemon is asked to change; none if it isn't.
+inline std::optional<ipc::DesktopEffect> effect_of(const Todo& todo) {
+    const auto* execute = todo.job ? std::get_if<job::Execute>(&*todo.job) : nullptr;
+    const auto* apply = execute ? std::get_if<ipc::desktop_command::Apply>(&execute->command) : nullptr;
+    return apply ? apply->effect : std::nullopt;
+}
+
 struct OpenHousehold : ui_core::Household {
     using enum ui_core::ReleaseProfile;
 
@@ -55,7 +62,7 @@ struct OpenHousehold : ui_core::Household {
     explicit OpenHousehold(ui_core::ReleaseProfile profile = BatteryV1)
         : Household(profile),
           desktop(Desktop::open(ui::Mode::Desktop, profile, {})) {
-        desktop.model = Model::make(snapshot_of(*this), profile);
+        desktop.fleet = Model::make(snapshot_of(*this), profile);
     }
 
     Todo send(ui::Message message) { return desktop.update(std::move(message), now); }

@@ -1,5 +1,8 @@
 #include "desktop/toolkit.h"
 
+#include "desktop/controls.h"
+
+#include <QAccessible>
 #include <QByteArray>
 #include <string_view>
 #include <utility>
@@ -37,6 +40,7 @@ Toolkit::Toolkit(Screen screen) {
     QApplication::setStyle("Fusion");
     QApplication::setDesktopFileName("pelisto-desktop");
     QApplication::installTranslator(&texts_);
+    QAccessible::installFactory(accessible_button);
 }
 
 }  // namespace pelisto::desktop

@@ -38,13 +38,20 @@ std::string_view label(model::AlertKind kind) {
 class Window {
 public:
     Window(const Desktop& state, Timestamp now) : state_(state), now_(now) {
-        if (state.model) fleet_ = state.model->view(state.window, now);
+        if (const Model* model = state.model()) {
+            fleet_ = state.mode == Mode::Popup ? view_with_map(*model, state.window, now)
+                                               : model->view(state.window, now);
+        }
         if (fleet_ && *fleet_) view_ = &**fleet_;
     }
 
     Element draw() const {
-        Element blocks = column(14, consents(), viewer_error(), privacy_notices(), keyed("header", header()),
-                                failure(), busy(), status(), alerts(), body());
+        std::optional<Element> page = body();
+        std::string key = page ? page->key : "none";
+        std::vector<Element> below = elements(viewer_error(), privacy_notices(), keyed("header", header()),
+                                              failure(), busy(), status(), alerts(), std::move(page));
+        if (is_low()) below = elements(scroll(std::move(key), filling(column(14, std::move(below)))));
+        Element blocks = column(14, consents(), std::move(below));
         blocks.width = blocks.height = ui::kFill;
         const int margin = state_.mode == Mode::Widget ? 12 : 24;
         Element window{ui::Box{.padding = {margin, margin}}, elements(std::move(blocks))};
@@ -53,7 +60,21 @@ public:
     }
 
 private:
-    const ipc::DesktopSnapshot* snapshot() const { return state_.model ? &state_.model->snapshot : nullptr; }
+    const ipc::DesktopSnapshot* snapshot() const {
+        return state_.model() ? &state_.model()->snapshot : nullptr;
+    }
+
+    // A low window has no room for a page that is scrolled by itself below all that may stand above it: they
+    // are scrolled together. Only what waits for an answer is always seen.
+    bool is_low() const { return state_.window.height < 600; }
+
+    // Texts and buttons stand below each other, where they would be torn apart.
+    bool is_narrow() const { return state_.window.width < 480; }
+
+    Element message_panel(std::string words, std::optional<Element> way_on) const {
+        return panel(is_narrow() ? column(10, text(std::move(words)), std::move(way_on))
+                                 : row(10, filling(text(std::move(words))), std::move(way_on)));
+    }
 
     // ---- What concerns the person before all else ----
 
@@ -99,19 +120,16 @@ private:
                     notice.stop->label,
                     when_ready(state_, message::RunAction(*notice.stop, ipc::action_scope::Privacy())));
             }
-            notices.push_back(
-                keyed("privacy " + notice.text, panel(row(10, filling(text(notice.text)), std::move(stop)))));
+            notices.push_back(keyed("privacy " + notice.text, message_panel(notice.text, std::move(stop))));
         }
         return notices;
     }
 
     // ---- Title and ways to other pages ----
 
-    // Below each other where the title would be torn apart.
     Element header() const {
         Element ways = wrap(7, navigation());
-        return state_.window.width < 480 ? column(8, title(), std::move(ways))
-                                         : row(8, filling(title()), std::move(ways));
+        return is_narrow() ? column(8, title(), std::move(ways)) : row(8, filling(title()), std::move(ways));
     }
 
     Element title() const {
@@ -139,14 +157,17 @@ private:
     // ---- How things stand ----
 
     std::optional<Element> failure() const {
-        if (!state_.failure) return std::nullopt;
-        return keyed("failure", panel(row(0, filling(text(*state_.failure)),
-                                          state_.can_sign_in
-                                              ? control("Google ile giriş yap", message::GoogleSignIn(), true)
-                                              : control("Yenile", message::Refresh()))));
+        const auto* failure = std::get_if<ipc::HostError>(&state_.fleet);
+        if (!failure) return std::nullopt;
+        Element way_on = control("Yenile", message::Refresh());
+        if (failure->can_sign_in) {
+            const auto sign_in = state_.is_busy() ? std::nullopt : std::optional(message::GoogleSignIn());
+            way_on = control("Google ile giriş yap", sign_in, true);
+        }
+        return keyed("failure", message_panel(failure->text(), std::move(way_on)));
     }
     std::optional<Element> busy() const {
-        if (!state_.busy) return std::nullopt;
+        if (!state_.is_busy()) return std::nullopt;
         return keyed("busy", muted("İşlem sürüyor…"));
     }
     std::optional<Element> status() const {
@@ -170,7 +191,7 @@ private:
         if (all.children.empty()) return std::nullopt;
         Element area =
             keyed("alerts", filling({ui::Scroll{.gap = 0, .overlay = true}, elements(std::move(all))}));
-        area.height = ui::at_most(static_cast<int>(state_.window.height / 3));
+        if (!is_low()) area.height = ui::at_most(static_cast<int>(state_.window.height / 3));
         return area;
     }
     const std::string* name_of(const model::SourceId& source) const {
@@ -185,17 +206,20 @@ private:
     // ---- The page ----
 
     // Where a page is scrolled as a whole.
-    static Element page_scroll(std::string key, Element content) {
+    Element page_scroll(std::string key, Element content) const {
+        if (is_low()) return keyed(std::move(key), std::move(content));  // with all else
         Element area = scroll(std::move(key), std::move(content));
         area.node = ui::Scroll{.bar = 6, .gap = 6};
         return area;
     }
 
     // Each is known by its key, so that it keeps its own scroll place.
-    Element body() const {
-        if (!fleet_) {
-            return keyed("none",
-                         text(state_.failure ? "Cihaz verisi alınamadı." : "Yerel servise bağlanılıyor…"));
+    std::optional<Element> body() const {
+        if (std::holds_alternative<Connecting>(state_.fleet))
+            return keyed("none", text("Yerel servise bağlanılıyor…"));
+        if (const auto* failure = std::get_if<ipc::HostError>(&state_.fleet)) {
+            if (failure->kind == ipc::HostError::SignedOut) return std::nullopt;  // nothing went wrong
+            return keyed("none", text("Cihaz verisi alınamadı."));
         }
         if (!view_) return keyed("none", text(fleet_->error().text()));
         if (state_.form) return page_scroll("form", form(state_, *state_.form));

@@ -113,6 +113,20 @@ std::string age(Duration time) {
     return text(duration_cast<days>(time), "gün");
 }
 
+struct Charge {
+    std::optional<std::int32_t> level;  // the lowest of all components
+    bool charging = false;              // any of them
+};
+Charge charge_of(const BatteryView& battery) {
+    Charge charge;
+    for (const BatteryComponentView& component : battery.components) {
+        if (component.level_percent)
+            charge.level = std::min(charge.level.value_or(INT32_MAX), *component.level_percent);
+        charge.charging |= component.charge_state == ChargeState::Charging;
+    }
+    return charge;
+}
+
 // Of several at the same time, the last.
 const BatterySample* latest_before(Timestamp end, const std::vector<BatterySample>& samples) {
     const BatterySample* latest = nullptr;
@@ -126,12 +140,7 @@ const BatterySample* latest_before(Timestamp end, const std::vector<BatterySampl
 }  // namespace
 
 std::optional<Element> battery_badge(const BatteryView& battery, int ring_px) {
-    std::optional<std::int32_t> level;
-    bool charging = false;
-    for (const BatteryComponentView& component : battery.components) {
-        if (component.level_percent) level = std::min(level.value_or(INT32_MAX), *component.level_percent);
-        charging |= component.charge_state == ChargeState::Charging;
-    }
+    const auto [level, charging] = charge_of(battery);
     if (!level && !charging) return std::nullopt;
     Element badge = row(3);
     if (level) {
@@ -141,6 +150,11 @@ std::optional<Element> battery_badge(const BatteryView& battery, int ring_px) {
     if (charging) badge.children.push_back(heading("ϟ", 16));
     if (level) badge.children.push_back(heading(percent(*level), 14));
     return badge;
+}
+
+std::string battery_words(const BatteryView& battery) {
+    const auto [level, charging] = charge_of(battery);
+    return (level ? ", " + percent(*level) : "") + (charging ? ", Şarj oluyor" : "");
 }
 
 Element battery_values(const BatteryView& battery) {

@@ -14,6 +14,9 @@ namespace pelisto::desktop {
 // The lowest level, with a ring of that many pixels. None if neither a level nor charging is reported.
 std::optional<Element> battery_badge(const ui_core::BatteryView& battery, int ring_px);
 
+// The same for screen readers, each word after a comma.
+std::string battery_words(const ui_core::BatteryView& battery);
+
 // Each component with all that it reports.
 Element battery_values(const ui_core::BatteryView& battery);
 

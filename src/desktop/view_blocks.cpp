@@ -27,6 +27,11 @@ Element panel(Element content, ColorRole role) {
 Element control(std::string label, std::optional<ui::Message> press, bool primary) {
     return {ui::Button{.press = std::move(press), .selected = primary}, elements(text(std::move(label), 14))};
 }
+Element choice(std::string label, std::optional<ui::Message> press, bool holds) {
+    Element element = control(std::move(label), std::move(press), holds);
+    std::get<ui::Button>(element.node).choice = true;
+    return element;
+}
 Element toggle(std::string label, bool on, std::optional<ui::Message> press) {
     return {ui::Toggle{std::move(label), on, std::move(press)}};
 }

@@ -35,6 +35,8 @@ inline constexpr ui_core::Tone kErrorTone{
 
 // Disabled without a message.
 Element control(std::string label, std::optional<ui::Message> press, bool primary = false);
+// One of several things, of which one holds.
+Element choice(std::string label, std::optional<ui::Message> press, bool holds);
 Element toggle(std::string label, bool on, std::optional<ui::Message> press);
 
 // The message of a control that would change something: none while that isn't possible.

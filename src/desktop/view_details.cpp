@@ -211,7 +211,8 @@ private:
 
     std::vector<Element> more_modules() const {
         if (detail_.add_modules.empty()) return {};
-        std::vector<Element> all = elements(control("Modül ekle", message::ToggleAddModule()));
+        std::vector<Element> all =
+            elements(control("Modül ekle", message::ToggleAddModule(!state_.add_module)));
         if (!state_.add_module) return all;
         Element choice = wrap(7);
         for (const ui_core::SettingsModule& module : view_.settings) {
@@ -219,6 +220,7 @@ private:
             choice.children.push_back(
                 control(module.title, when_ready(state_, intent::SetModule(module.module, true))));
         }
+        if (!choice.children.empty()) choice.children.back().id = kModuleChoice;
         all.push_back(std::move(choice));
         return all;
     }

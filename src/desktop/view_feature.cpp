@@ -1,17 +1,21 @@
 #include "desktop/view_feature.h"
 
+#include "ipc/screen_actions.h"
+
 namespace pelisto::desktop {
 
 namespace message = ui::message;
 
 namespace {
 
+// Several rows may offer the same: `row` tells apart what is said of their buttons.
 Element actions(const Desktop& state, const ipc::ActionScope& scope,
-                const std::vector<ipc::FeatureAction>& offered) {
+                const std::vector<ipc::FeatureAction>& offered, const std::string& row = "") {
     Element buttons = wrap(8);
     for (const ipc::FeatureAction& action : offered) {
-        buttons.children.push_back(
-            keyed(action.id, control(action.label, when_ready(state, message::RunAction(action, scope)))));
+        Element button = control(action.label, when_ready(state, message::RunAction(action, scope)));
+        if (!row.empty()) std::get<ui::Button>(button.node).name = action.label + ", " + row;
+        buttons.children.push_back(keyed(action.id, std::move(button)));
     }
     return buttons;
 }
@@ -41,7 +45,7 @@ Element feature_screen(const Desktop& state, const ipc::ActionScope& scope,
                 column(
                     6,
                     column(5, text(row.title), row.detail ? std::optional(muted(*row.detail)) : std::nullopt),
-                    actions(state, scope, row.actions))));
+                    actions(state, scope, row.actions, row.title))));
         }
         list.children.push_back(actions(state, scope, section.actions));
         page.children.push_back(panel(std::move(list), state.transition.radius_scale()));
@@ -52,9 +56,10 @@ Element feature_screen(const Desktop& state, const ipc::ActionScope& scope,
 
 Element form(const Desktop& state, const Form& form) {
     Element fields = column(12, heading(form.action.label, 24));
-    const ipc::FeatureRow* row_of_it = state.model ? state.model->row_of(form.scope, form.action) : nullptr;
+    const ipc::FeatureRow* row_of_it =
+        state.model() ? state.model()->row_of(form.scope, form.action) : nullptr;
     if (row_of_it) fields.children.push_back(text(row_of_it->title));
-    if (form.action.id == "delete-account") {
+    if (form.action.id == ipc::screen_action::kDeleteAccount) {
         fields.children.push_back(
             muted("Pelisto hesabı ve filo verileri kalıcı olarak silinecek. Diğer uygulamalar oturumunuzu "
                   "kullanıyorsa ortak girişiniz korunur."));

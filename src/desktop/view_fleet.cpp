@@ -91,8 +91,8 @@ private:
                        when_ready(state_, intent::OpenPage(ui_core::page::Setup())), true);
     }
     std::size_t pending_setup_steps() const {
-        if (!state_.model->snapshot.desktop_setup) return view_.setup_banner_pending.value_or(0);
-        return std::ranges::count(state_.model->desktop_setup(), false,
+        if (!state_.model()->snapshot.desktop_setup) return view_.setup_banner_pending.value_or(0);
+        return std::ranges::count(state_.model()->desktop_setup(), false,
                                   [](const auto& step) { return step.second; });
     }
 
@@ -126,8 +126,11 @@ private:
                   ui_core::DeviceIcon icon, const ui_core::BatteryView* battery) const {
         std::optional<Element> freshness;
         std::optional<Element> badge;
+        std::string spoken = name + ", " + status;
         if (battery) {
-            freshness = muted(battery_freshness(*battery, now_), 12);
+            const std::string age = battery_freshness(*battery, now_);
+            spoken += ", " + age + battery_words(*battery);
+            freshness = muted(age, 12);
             badge = battery_badge(*battery, 35);
         }
         Element texts = filling(
@@ -144,7 +147,9 @@ private:
                      filling({ui::Button{.press = when_ready(state_, intent::ShowDetail(node)),
                                          .look = ui::Button::ListItem,
                                          .selected = view_.detail && view_.detail->tree.node == node,
-                                         .padding = {10, 11}},
+                                         .choice = true,
+                                         .padding = {10, 11},
+                                         .name = std::move(spoken)},
                               elements(filling(std::move(face)))}));
     }
 

@@ -55,42 +55,74 @@ Element quick_controls(const Desktop& state, const ViewState& view, std::string 
 
 // ---- The map ----
 
-// Lies over a node: shows its name, and lets the keyboard select it. The pointer is left to the board below.
-Element overlay(const Desktop& state, const PositionedNode& node) {
-    Element name{ui::Text{.text = node.display_name, .size = 11, .centered = true}};
-    Element label{ui::Box(), elements(filling(std::move(name)))};
-    label.height = ui::pixels(name_height_px(node));
-    Element space{ui::Space()};
-    space.height = ui::kFill;
+// Lies over a node, to let keyboard and screen readers select it. The pointer is left to the board below.
+Element overlay(const Desktop& state, const PositionedNode& node, bool selected, int top) {
+    std::string name = node.display_name;
+    if (node.level) name += ", %" + std::to_string(*node.level);
+    if (node.charging) name += ", Şarj oluyor";
     Element button{ui::Button{.press = when_ready(state, intent::FocusNode(node.id)),
                               .look = ui::Button::Bare,
+                              .selected = selected,
+                              .choice = true,
                               .padding = {0, 0},
-                              .keyboard_only = true},
-                   elements(column(0, std::move(space), filling(std::move(label))))};
+                              .keyboard_only = true,
+                              .name = std::move(name)},
+                   elements(Element{ui::Space()})};
     button.width = ui::pixels(static_cast<int>(node.size_px));
     button.height = ui::pixels(static_cast<int>(node.size_px) + kNameOverhangPx);
-    return keyed(text_of(node.id), {ui::Pin{static_cast<int>(node.x_px), static_cast<int>(node.y_px)},
+    return keyed(text_of(node.id), {ui::Pin{static_cast<int>(node.x_px), static_cast<int>(node.y_px) - top},
                                     elements(std::move(button))});
+}
+
+constexpr int kLowestMap = 220;
+
+int map_height_px(WindowSize window) {
+    constexpr int others = 172;  // what else stands on the page
+    return std::max(kLowestMap, static_cast<int>(window.height) - others);
+}
+
+// The map is laid out around its middle. This part of it, from top to bottom, isn't empty.
+struct Rows {
+    int top;
+    int bottom;
+
+    int height() const { return bottom - top; }
+};
+Rows used_rows(const ui_core::ManagerView& map) {
+    constexpr int second_line = 12;  // of a name
+    constexpr int edge = 2;
+    std::int64_t top = map.hub_center_px.y - map.hub_px / 2 - edge;
+    std::int64_t bottom = map.hub_center_px.y + map.hub_px / 2 + edge;
+    for (const PositionedNode& node : map.nodes) {
+        top = std::min(top, node.y_px);
+        bottom = std::max(bottom, node.y_px + node.size_px + kNameOverhangPx + second_line);
+    }
+    return {static_cast<int>(top), static_cast<int>(bottom)};
 }
 
 Element map(const Desktop& state, const ViewState& view) {
     const auto width = static_cast<int>(view.manager.width_px);
-    const auto height = static_cast<int>(view.manager.height_px);
+    const Rows rows = used_rows(view.manager);
+    Element room{ui::Space()};
+    room.width = ui::pixels(width);
+    room.height = ui::pixels(rows.height());
     Element board{map_board(state, view)};
     board.width = ui::pixels(width);
-    board.height = ui::pixels(height);
-    Element stack{ui::Stack(), elements(std::move(board))};
-    for (const PositionedNode& node : view.manager.nodes) stack.children.push_back(overlay(state, node));
+    board.height = ui::pixels(rows.bottom);
+    Element stack{ui::Stack(),
+                  elements(std::move(room), Element{ui::Pin{0, -rows.top}, elements(std::move(board))})};
+    for (const PositionedNode& node : view.manager.nodes)
+        stack.children.push_back(overlay(state, node, view.manager.selected == node.id, rows.top));
 
-    const int others = view.manager.selected ? 268 : 164;  // what else stands on the page
-    const int room = std::max(220, static_cast<int>(state.window.height) - others);
+    constexpr int controls = 104;  // as much as can be seen at once of what a selected node can do
+    const int shown = map_height_px(state.window) - (view.manager.selected ? controls : 0);
     Element area =
         keyed("map area", filling({ui::Scroll{.gap = 0,
                                               .overlay = true,
                                               .horizontal = width > static_cast<int>(state.window.width) - 80,
                                               .tight = true},
                                    elements(std::move(stack))}));
-    area.height = ui::pixels(std::min(height, room));
+    area.height = ui::pixels(std::min(rows.height(), std::max(kLowestMap, shown)));
     return area;
 }
 
@@ -133,13 +165,29 @@ Element chip(const Desktop& state, const Battery& battery, bool selected, Timest
         filling({ui::Button{.press = when_ready(state, intent::FocusNode(battery.node)),
                             .look = ui::Button::ListItem,
                             .selected = selected,
-                            .padding = {10, 10}},
+                            .choice = true,
+                            .padding = {10, 10},
+                            .name = battery.name + ", " + battery_freshness(battery.reading, now) +
+                                    battery_words(battery.reading)},
                  elements(column(5, row(7, device_icon(battery.icon, 24), battery_badge(battery.reading, 34)),
                                  heading(battery.name, 14),
                                  muted(battery_freshness(battery.reading, now), 12)))}));
 }
 
 }  // namespace
+
+Result<ViewState, ui_core::UiError> view_with_map(const Model& model, WindowSize window, Timestamp now) {
+    constexpr std::int64_t smallest = 56;
+    for (std::int64_t node = kMapNodePx;;) {
+        auto view = model.view(window, now, static_cast<std::uint32_t>(node));
+        if (!view || node == smallest) return view;
+        const std::int64_t fitting =
+            std::min(node * map_width_px(window) / view->manager.width_px,
+                     node * map_height_px(window) / used_rows(view->manager).height());
+        if (fitting >= node) return view;
+        node = std::max(smallest, fitting);
+    }
+}
 
 Element map_page(const Desktop& state, const ViewState& view) {
     const ui_core::ManagerView& manager = view.manager;

@@ -2,6 +2,7 @@
 
 #include "desktop/map_board.h"
 #include "desktop/testing.h"
+#include "ui/testing.h"
 
 #include <algorithm>
 #include <cmath>
@@ -22,7 +23,7 @@ const ui::Element* find(const ui::Element& element, std::string_view key) {
 struct OpenMap : OpenHousehold {
     explicit OpenMap(ui::Mode mode = ui::Mode::Popup) { desktop.mode = mode; }
 
-    ui_core::ViewState view() const { return desktop.model->view(desktop.window, now).value(); }
+    ui_core::ViewState view() const { return desktop.model()->view(desktop.window, now).value(); }
     ui::Board board() const { return map_board(desktop, view()); }
     ui::Board::Piece piece(const model::GraphNodeId& node) const {
         const ui::Board all = board();
@@ -33,39 +34,42 @@ struct OpenMap : OpenHousehold {
         return std::get<ui::shape::Arc>(piece(node).shapes.at(2)).pen.ink.role;
     }
     model::BatterySource& battery(const model::SourceId& source) {
-        return *std::ranges::find(desktop.model->snapshot.fleet.batteries, source, &model::BatterySource::id);
+        return *std::ranges::find(desktop.model()->snapshot.fleet.batteries, source,
+                                  &model::BatterySource::id);
     }
 };
 
 TEST(MapPage, SelectsANodeAndSaysWhatItCanDo) {
     OpenMap home;
     EXPECT_TRUE(read(home.page()).starts_with("Sync Manager\n[Cihazlar]\n")) << read(home.page());
-    home.press("Dizüstü");
+    home.press("Dizüstü, %40");
     const std::string page = read(home.page());
-    EXPECT_NE(page.find("Dizüstü\n[Kapat]\nPil · %40\non: "), std::string::npos) << page;
+    EXPECT_NE(page.find("Dizüstü\n[Kapat]\nPil · %40\non: Pil durumu\n"), std::string::npos) << page;
+    EXPECT_EQ(effect_of(home.press("Pil durumu")),
+              ipc::DesktopEffect(
+                  ui_core::effect::CapabilityPreferenceChanged(home.laptop, model::kBatteryReport, false)));
+    home.desktop.command = Idle();
     home.press("Kapat");
     EXPECT_EQ(read(home.page()).find("Kapat"), std::string::npos);
 
-    home.desktop.busy = true;
-    EXPECT_NE(read(home.page()).find("(Dizüstü)"), std::string::npos);
+    home.desktop.command = Executing();
+    EXPECT_NE(read(home.page()).find("(Dizüstü, %40)"), std::string::npos);
     EXPECT_EQ(home.piece(home.laptop).press, std::nullopt);
 }
 
 // Also those of an accessory, whose disc is no wider than a word.
 TEST(MapPage, WritesBatteryLevelsInTheirRingsAndNamesBelow) {
     const OpenMap home;
-    const ui_core::ViewState view = home.view();
-    for (const ui_core::PositionedNode& node : view.manager.nodes) {
+    for (const ui_core::PositionedNode& node : home.view().manager.nodes) {
         if (!node.level) continue;
         const ui::Shapes shapes = home.piece(node.id).shapes;
-        const auto level = std::get<ui::shape::Caption>(shapes.back());
-        const std::int64_t name = node.y_px + node.size_px + kNameOverhangPx - name_height_px(node);
-        EXPECT_GE(static_cast<float>(name), level.center.y + level.size / 2) << node.display_name;
-        EXPECT_GE(name_height_px(node), 14) << "a line";
         const auto ring = std::get<ui::shape::Arc>(shapes.at(2));
-        const float half_width = 0.36F * level.size * static_cast<float>(level.text.size());
+        const auto level = std::get<ui::shape::Caption>(shapes.at(shapes.size() - 2));
         const float farthest = level.center.y - ring.center.y + 0.35F * level.size;
-        EXPECT_LT(std::hypot(half_width, farthest), ring.radius) << node.display_name;
+        EXPECT_LT(std::hypot(level.width / 2, farthest), ring.radius) << node.display_name;
+        EXPECT_GT(level.width, 20) << node.display_name;
+        const auto name = std::get<ui::shape::Label>(shapes.back());
+        EXPECT_GT(name.center.y, ring.center.y + ring.radius) << node.display_name;
     }
 }
 
@@ -78,6 +82,15 @@ TEST(MapPage, PutsADeviceWhereItIsDropped) {
     std::optional<ui::Drag> drag;
     respond(board, drag, {ui::PointerEvent::Press, at});
     respond(board, drag, {ui::PointerEvent::Move, {at.x + 90, at.y}});
+    const auto names = [](const ui::Shapes& shapes) {
+        return std::ranges::count_if(shapes, [](const ui::Shape& each) {
+            const auto* label = std::get_if<ui::shape::Label>(&each);
+            return label && label->text == "Telefon";
+        });
+    };
+    const ui::Layers layers = draw(board, drag);
+    EXPECT_EQ(names(layers.still), 0) << "it goes with its device";
+    EXPECT_EQ(names(layers.moving_piece), 1);
     const auto dropped = respond(board, drag, {ui::PointerEvent::Release});
     ASSERT_TRUE(dropped.message);
     EXPECT_EQ(*dropped.message,
@@ -105,6 +118,21 @@ TEST(MapPage, ColorsANodeByItsBattery) {
     }
 }
 
+// Also that of the small window, where it opens.
+TEST(MapPage, ShrinksUntilTheWindowShowsItAll) {
+    OpenMap home;
+    home.desktop.window = {620, 640};
+    const ui::Element page = home.page();
+    const ui::Element* map = find(page, "map area");
+    ASSERT_TRUE(map);
+    EXPECT_FALSE(std::get<ui::Scroll>(map->node).horizontal);
+    EXPECT_EQ(map->height, map->children.front().children.front().height);
+    ui::EvenLetters letters;
+    const ui::Placed window = ui::layout(page, {620, 640}, letters).children.front();
+    const ui::Placed& scrolled = window.children.back();
+    EXPECT_LE(scrolled.children.front().rect.height, scrolled.rect.height);
+}
+
 TEST(MapPage, ScrollsWhatTheWindowHasNoRoomFor) {
     OpenMap home;
     const auto width = static_cast<std::uint32_t>(home.view().manager.width_px);
@@ -118,20 +146,20 @@ TEST(MapPage, ScrollsWhatTheWindowHasNoRoomFor) {
 TEST(BatteryPage, OpensTheControlsBelowTheirRow) {
     OpenMap home{ui::Mode::Widget};
     home.desktop.window = {365, 530};
-    home.press("%40, Dizüstü, Ölçüm · Az önce");
+    home.press("Dizüstü, Ölçüm · Az önce, %40");
     EXPECT_TRUE(read(home.page())
                     .starts_with("Pil durumu\n"
                                  "[Cihazlar]\n"
                                  "[Sync Manager]\n"
-                                 "[%40, Dizüstü, Ölçüm · Az önce]\n"
-                                 "[%40, Fare, Ölçüm · Az önce]\n"
+                                 "[Dizüstü, Ölçüm · Az önce, %40]\n"
+                                 "[Fare, Ölçüm · Az önce, %40]\n"
                                  "Dizüstü\n"
                                  "[Kapat]\n"))
         << read(home.page());
     home.desktop.window.width = 364;
-    EXPECT_NE(read(home.page()).find("Dizüstü, Ölçüm · Az önce]\nDizüstü\n"), std::string::npos);
+    EXPECT_NE(read(home.page()).find("Dizüstü, Ölçüm · Az önce, %40]\nDizüstü\n"), std::string::npos);
 
-    home.desktop.model->snapshot.fleet.batteries.clear();
+    home.desktop.model()->snapshot.fleet.batteries.clear();
     EXPECT_NE(read(home.page()).find("Pil bilgisi yok\n"), std::string::npos);
 }
 

@@ -10,10 +10,10 @@ namespace {
 
 Element appearance(const Appearance& now) {
     const auto color = [&](std::string label, ui::ColorMode mode) {
-        return control(std::move(label), message::SetColorMode(mode), mode == now.color);
+        return choice(std::move(label), message::SetColorMode(mode), mode == now.color);
     };
     const auto surface = [&](std::string label, ui::SurfaceMode mode) {
-        return control(std::move(label), message::SetSurface(mode), mode == now.surface);
+        return choice(std::move(label), message::SetSurface(mode), mode == now.surface);
     };
     return panel(column(10, heading("Görünüm", 18), muted("Tema"),
                         wrap(8, color("Sistem", ui::ColorMode::System), color("Açık", ui::ColorMode::Light),
@@ -27,7 +27,7 @@ Element appearance(const Appearance& now) {
 }  // namespace
 
 Element settings_page(const Desktop& state, const ui_core::ViewState& view) {
-    const ipc::DesktopSnapshot& snapshot = state.model->snapshot;
+    const ipc::DesktopSnapshot& snapshot = state.model()->snapshot;
     Element page = filling(column(13, heading("Ayarlar", 32), appearance(state.appearance)));
     const auto add = [&page](Element element) { page.children.push_back(std::move(element)); };
     if (view.setup) {

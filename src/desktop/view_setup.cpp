@@ -73,7 +73,7 @@ Element list_entry(std::string_view title, bool done) {
 // ---- The parts of this desktop ----
 
 std::vector<Element> desktop_steps(const Desktop& state) {
-    const auto steps = state.model->desktop_setup();
+    const auto steps = state.model()->desktop_setup();
     std::vector<DesktopSetupStep> pending;
     for (const auto& [step, done] : steps) {
         if (!done) pending.push_back(step);
@@ -104,7 +104,7 @@ std::vector<Element> desktop_steps(const Desktop& state) {
 
 // The daemon's own texts hold over those of the guide.
 SetupStepView with_own_texts(const Desktop& state, SetupStepView step) {
-    const auto& own = state.model->snapshot.setup_details;
+    const auto& own = state.model()->snapshot.setup_details;
     const auto found = own.find(step.id);
     if (found == own.end()) return step;
     return {step.id, found->second.title, found->second.detail, found->second.action_label, step.done};
@@ -137,7 +137,7 @@ std::vector<Element> guide_steps(const Desktop& state, const ui_core::SetupView&
 
 Element setup_page(const Desktop& state, const std::optional<ui_core::SetupView>& guide) {
     std::vector<Element> steps;
-    if (state.model->snapshot.desktop_setup) {
+    if (state.model()->snapshot.desktop_setup) {
         steps = desktop_steps(state);
     } else if (guide) {
         steps = guide_steps(state, *guide);

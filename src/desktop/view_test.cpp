@@ -20,20 +20,18 @@ std::string after(std::string_view mark, const std::string& text) {
 // ---- The frame ----
 
 TEST(View, TellsWhatTheDaemonIsDoing) {
+    using enum ipc::HostError::Kind;
     struct Case {
-        std::optional<std::string> failure;
-        bool can_sign_in;
+        KnownFleet fleet;
         const char* read;
     };
-    for (const auto& [failure, can_sign_in, shown] : {
-             Case{{}, false, "Pelisto\nYerel servise bağlanılıyor…\n"},
-             Case{"Gitti.", false, "Pelisto\nGitti.\n[Yenile]\nCihaz verisi alınamadı.\n"},
-             Case{"Açın.", true, "Pelisto\nAçın.\n[Google ile giriş yap]\nCihaz verisi alınamadı.\n"},
+    for (const auto& [fleet, shown] : {
+             Case{Connecting(), "Pelisto\nYerel servise bağlanılıyor…\n"},
+             Case{ipc::HostError(Service, "Gitti."), "Pelisto\nGitti.\n[Yenile]\nCihaz verisi alınamadı.\n"},
+             Case{ipc::HostError(SignedOut, "Açın.", true), "Pelisto\nAçın.\n[Google ile giriş yap]\n"},
          }) {
         OpenHousehold home;
-        home.desktop.model.reset();
-        home.desktop.failure = failure;
-        home.desktop.can_sign_in = can_sign_in;
+        home.desktop.fleet = fleet;
         EXPECT_EQ(read(home.page()), shown);
     }
 }
@@ -41,7 +39,7 @@ TEST(View, TellsWhatTheDaemonIsDoing) {
 TEST(View, PutsWhatConcernsThePersonFirst) {
     OpenHousehold home{ReleaseProfile::Full};
     Desktop& desktop = home.desktop;
-    ipc::DesktopSnapshot& snapshot = desktop.model->snapshot;
+    ipc::DesktopSnapshot& snapshot = desktop.model()->snapshot;
     snapshot.host.pending_consents.front().can_remember = true;
     snapshot.viewer = {.error = "Görüntü alınamadı."};
     snapshot.privacy = {{"Dizüstü kabuğu kullanıyor.", ipc::FeatureAction{.id = "stop", .label = "Durdur"}},
@@ -52,7 +50,7 @@ TEST(View, PutsWhatConcernsThePersonFirst) {
          .kind = model::AlertKind::Full,
          .expire_at = home.now + std::chrono::hours(1)}};
     desktop.status = "Olmadı.";
-    desktop.busy = true;
+    desktop.command = Executing();
     EXPECT_TRUE(read(home.page())
                     .starts_with("Dizüstü · İzin isteği\n"
                                  "kabuk\n"
@@ -72,10 +70,8 @@ TEST(View, PutsWhatConcernsThePersonFirst) {
                                  "Dizüstü · Pil dolu\n"
                                  "Cihazlar\n"))
         << read(home.page());
-    desktop.busy = false;
-    EXPECT_EQ(std::get<ipc::desktop_command::Apply>(
-                  std::get<job::Execute>(home.press("Cihaza güven").job.value()).command)
-                  .effect,
+    desktop.command = Idle();
+    EXPECT_EQ(effect_of(home.press("Cihaza güven")),
               ipc::DesktopEffect(ui_core::effect::AnswerConsent("7", true, true)));
 }
 
@@ -93,18 +89,25 @@ TEST(View, KnowsItsPageAgain) {
 TEST(View, KeepsRoomForThePageHoweverManyBatteriesAreLow) {
     OpenHousehold home;
     for (int i = 0; i < 10; ++i) {
-        home.desktop.model->snapshot.fleet.alerts.push_back(
+        home.desktop.model()->snapshot.fleet.alerts.push_back(
             {.source_id = home.mouse, .expire_at = home.now + std::chrono::hours(1)});
     }
-    home.desktop.window = {390, 530};
-    ui::EvenLetters letters;
-    const ui::Element page = home.page();
-    EXPECT_GT(ui::layout(page, {390, 530}, letters).children.front().children.back().rect.height, 150);
+    home.desktop.model()->snapshot.privacy = {{"Telefon ekranı izliyor.", {}}};
+    const auto blocks = [&](int width, int height) {
+        home.send(message::WindowResized(width, height));
+        ui::EvenLetters letters;
+        return ui::layout(home.page(), {width, height}, letters).children.front();
+    };
+    EXPECT_GT(blocks(620, 640).children.back().rect.height, 150);
+    // The smallest window: all of it is scrolled together.
+    const ui::Placed window = blocks(340, 380);
+    EXPECT_EQ(window.rect.height, 380 - 2 * 24);
+    EXPECT_GT(window.children.back().children.front().children.back().rect.height, 300);
 }
 
 TEST(View, LeadsFromPageToPage) {
     OpenHousehold home;
-    home.desktop.model->snapshot.diagnostics.emplace();
+    home.desktop.model()->snapshot.diagnostics.emplace();
     const auto title_and_ways = [&] { return read(home.page().children.front().children.front()); };
     EXPECT_EQ(title_and_ways(), "Pelisto\n[Ayarlar]\n[Sync Manager]\n");
     home.press("Ayarlar");
@@ -127,7 +130,7 @@ TEST(FleetPage, ListsDevicesAndAccessories) {
     OpenHousehold home{ReleaseProfile::Full};
     home.host = {};
     home.fleet.devices[3].fields.last_seen_at = home.now - std::chrono::hours(1);
-    home.desktop.model = Model::make(snapshot_of(home), ReleaseProfile::Full);
+    home.desktop.fleet = Model::make(snapshot_of(home), ReleaseProfile::Full);
     home.send(message::WindowResized(700, 900));
     EXPECT_EQ(read(home.page()),
               "Pelisto\n[Ayarlar]\n[Sync Manager]\n"
@@ -144,7 +147,7 @@ TEST(FleetPage, ListsDevicesAndAccessories) {
     home.send(message::WindowResized(720, 900));
     EXPECT_TRUE(read(home.page()).contains("%40]\nTelefon\n")) << "beside it";
 
-    home.desktop.model->snapshot.fleet = {};
+    home.desktop.model()->snapshot.fleet = {};
     EXPECT_EQ(read(home.page()),
               "Pelisto\n[Ayarlar]\n[Sync Manager]\nCihazlar\nKayıtlı cihaz bulunamadı.\n"
               "Cihaz ayrıntıları\nAyrıntılarını görmek için bir cihaz seçin.\n");
@@ -153,7 +156,7 @@ TEST(FleetPage, ListsDevicesAndAccessories) {
 TEST(FleetPage, RemindsOfTheSetUp) {
     using enum ipc::DesktopSetupStep;
     OpenHousehold home;
-    auto& steps = home.desktop.model->snapshot.desktop_setup;
+    auto& steps = home.desktop.model()->snapshot.desktop_setup;
     const auto reminds = [&] { return read(home.page()).contains("[Kurulumu tamamla · 1 adım]"); };
     EXPECT_TRUE(reminds()) << "of the guide";
     steps = {{Pam, false}};
@@ -168,8 +171,8 @@ TEST(DetailsPage, ShowsAllAboutADevice) {
     OpenHousehold home{ReleaseProfile::Full};
     home.send(message::WindowResized(700, 900));
     home.send(intent::SetModule(model::SyncFeatureModule::AdvancedTools, false));
-    home.desktop.busy = false;
-    home.desktop.model->ui.preferences.modules.erase(model::SyncFeatureModule::AdvancedTools);
+    home.desktop.command = Idle();
+    home.desktop.model()->ui.preferences.modules.erase(model::SyncFeatureModule::AdvancedTools);
     home.send(intent::ShowDetail(home.laptop));
     home.press("Modül ekle");
     EXPECT_EQ(after("[← Cihazlarıma dön]\n", read(home.page())),
@@ -186,7 +189,7 @@ TEST(DetailsPage, ShowsAllAboutADevice) {
 
     // Only what takes a question back or opens a list works while a command runs.
     home.send(message::AskRemove(home.laptop));
-    home.desktop.busy = true;
+    home.desktop.command = Executing();
     const std::string locked = read(home.page());
     std::string enabled;
     for (std::size_t at = locked.find('['); at != std::string::npos; at = locked.find('[', at + 1)) {
@@ -194,6 +197,22 @@ TEST(DetailsPage, ShowsAllAboutADevice) {
     }
     EXPECT_EQ(enabled, "[Sync Manager][İptal][Modül ekle]");
     EXPECT_FALSE(locked.contains("\non: ") || locked.contains("\noff: ") || locked.contains("{")) << locked;
+}
+
+TEST(DetailsPage, SwitchesACapabilityTheOtherWay) {
+    OpenHousehold home{ReleaseProfile::Full};
+    home.send(intent::ShowDetail(home.laptop));
+    const auto pressed = [&] {
+        home.desktop.command = Idle();
+        return effect_of(home.press("Uzak terminal paylaşımı"));
+    };
+    const auto switched = [&](bool on) {
+        return ipc::DesktopEffect(
+            ui_core::effect::CapabilityPreferenceChanged(home.laptop, ui_core::kTerminal, on));
+    };
+    EXPECT_EQ(pressed(), switched(false));
+    home.desktop.model()->ui.preferences.toggles.off = {{home.laptop, {ui_core::kTerminal}}};
+    EXPECT_EQ(pressed(), switched(true));
 }
 
 TEST(DetailsPage, AsksBeforeItRemoves) {
@@ -221,7 +240,7 @@ TEST(DetailsPage, EditsTheNameOfWhatIsShown) {
     home.send(ui::with_text(*field.typed, "Işıl"));
     EXPECT_TRUE(read(home.page()).contains("{Cihaz adı: Işıl}\n[Kaydet]\n[Varsayılana sıfırla]\n[İptal]\n"));
 
-    home.desktop.model->ui.detail_node = home.laptop;
+    home.desktop.model()->ui.detail_node = home.laptop;
     EXPECT_FALSE(read(home.page()).contains("Işıl"));
 }
 
@@ -230,7 +249,7 @@ TEST(DetailsPage, EditsTheNameOfWhatIsShown) {
 TEST(SettingsPage, OffersTheLookAndWhatTheDaemonHas) {
     OpenHousehold home{ReleaseProfile::Full};
     home.host = {};
-    home.desktop.model = Model::make(snapshot_of(home), ReleaseProfile::Full);
+    home.desktop.fleet = Model::make(snapshot_of(home), ReleaseProfile::Full);
     home.desktop.appearance = {.color = ui::ColorMode::Dark, .surface = ui::SurfaceMode::Glass};
     home.press("Ayarlar");
     const std::string look =
@@ -242,11 +261,11 @@ TEST(SettingsPage, OffersTheLookAndWhatTheDaemonHas) {
         EXPECT_EQ(std::get<ui::Button>(ui::by_name(page, name)->node).selected, selected) << name;
     }
 
-    ipc::DesktopSnapshot& snapshot = home.desktop.model->snapshot;
+    ipc::DesktopSnapshot& snapshot = home.desktop.model()->snapshot;
     snapshot.desktop_setup.emplace();
     snapshot.diagnostics.emplace();
     snapshot.settings = {.sections = {{.title = "Hesap"}}};
-    home.desktop.busy = true;
+    home.desktop.command = Executing();
     EXPECT_TRUE(read(home.page()).ends_with(look + "(Masaüstü kurulumu)\n[Tanı ve günlükler]\nHesap\n"));
 }
 
@@ -255,7 +274,7 @@ TEST(FeatureScreen, DrawsWhatTheDaemonDescribes) {
     Desktop& desktop = home.desktop;
     desktop.diagnostics = true;
     const auto shown = [&] { return after("dön]\n", read(home.page())); };
-    std::optional<ipc::FeatureScreen>& screen = desktop.model->snapshot.diagnostics;
+    std::optional<ipc::FeatureScreen>& screen = desktop.model()->snapshot.diagnostics;
     EXPECT_EQ(shown(), "Yerel servis bu ekran için veri bildirmedi.\n");
     screen.emplace();
     EXPECT_EQ(shown(), "Gösterilecek kayıt yok.\n");
@@ -268,7 +287,7 @@ TEST(FeatureScreen, DrawsWhatTheDaemonDescribes) {
     screen->sections = {{.title = "Hesap",
                          .rows = {{.title = "Günlük", .detail = "3 satır", .actions = {{.label = "Aç"}}}},
                          .actions = {remove}}};
-    EXPECT_EQ(shown(), "Hazır\nHesap\nGünlük\n3 satır\n[Aç]\n[Hesabı sil]\n");
+    EXPECT_EQ(shown(), "Hazır\nHesap\nGünlük\n3 satır\n[Aç, Günlük]\n[Hesabı sil]\n");
 
     home.press("Hesabı sil");
     const std::string warning =
@@ -277,7 +296,7 @@ TEST(FeatureScreen, DrawsWhatTheDaemonDescribes) {
     EXPECT_EQ(shown(), warning + "{Onay: ***}\n(Uygula)\n[Vazgeç]\n");
     home.send(message::SetField("word", "sil"));
     EXPECT_EQ(shown(), warning + "{Onay: ***}\n[Uygula]\n[Vazgeç]\n");
-    desktop.busy = true;
+    desktop.command = Executing();
     EXPECT_EQ(shown(), "İşlem sürüyor…\n" + warning + "(Onay: ***)\n(Uygula)\n[Vazgeç]\n");
 }
 
@@ -286,20 +305,21 @@ TEST(SetupPage, GoesFromStepToStep) {
     OpenHousehold home;
     const auto shown = [&] { return after("Masaüstü kurulumu\n", read(home.page())); };
     home.send(intent::OpenPage(page::Setup()));
-    home.desktop.model->snapshot.setup_details[ui_core::SetupStep::Bluetooth] = {"Bluetooth", "Açın.", "Aç"};
+    home.desktop.model()->snapshot.setup_details[ui_core::SetupStep::Bluetooth] = {"Bluetooth", "Açın.",
+                                                                                   "Aç"};
     EXPECT_EQ(shown(), "Adım 1 / 1\nBluetooth\nAçın.\n(Önceki)\n[Aç]\n(Sonraki)\nBluetooth · Bekliyor\n");
 
-    auto& steps = home.desktop.model->snapshot.desktop_setup;
+    auto& steps = home.desktop.model()->snapshot.desktop_setup;
     steps = {{Autostart, true}, {Pam, false}};
     EXPECT_EQ(shown(),
               "Masaüstü için bekleyen kurulum adımı yok.\nOturum açılışında başlat · Tamamlandı\n"
               "[Yeniden denetle]\n");
 
-    home.desktop.model->ui.preferences.modules = model::modules(model::SyncModulePreset::Full);
+    home.desktop.model()->ui.preferences.modules = model::modules(model::SyncModulePreset::Full);
     steps = {{Autostart, true}, {SshConfiguration, false}, {Bluetooth, false}, {Pam, false}};
     home.press("Sonraki");
     EXPECT_TRUE(shown().starts_with("Adım 2 / 3\nBluetooth erişimi\n")) << shown();
-    home.desktop.busy = true;
+    home.desktop.command = Executing();
     EXPECT_TRUE(shown().contains("[Önceki]\n(Bluetooth’u aç)\n[Sonraki]\n"));
     steps->at(Bluetooth) = true;
     EXPECT_TRUE(shown().starts_with("Adım 1 / 2\nSSH yapılandırması\n"));

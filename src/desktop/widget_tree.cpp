@@ -102,9 +102,17 @@ ScrollView* last_scroll(const Instance& instance) {
     return instance.scroll && instance.scroll->has_more() ? instance.scroll : nullptr;
 }
 
-void reveal(QWidget* widget) {
+void bring_into_view(QWidget* widget) {
     for (ScrollView* scroll : scrolls_around(widget))
         scroll->reveal({widget->mapTo(scroll->surface(), QPoint(0, 0)), widget->size()});
+}
+
+const Instance* instance_of(const Instance& instance, const QWidget* widget) {
+    if (instance.widget == widget) return &instance;
+    for (const auto& child : instance.children) {
+        if (const Instance* found = instance_of(*child, widget)) return found;
+    }
+    return nullptr;
 }
 
 }  // namespace
@@ -114,7 +122,7 @@ WidgetTree::WidgetTree(Send send) : send_(std::move(send)) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setFocus();  // or Qt gives it to the first button when the window opens
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-        if (now && isAncestorOf(now)) reveal(now);  // or Tab leads out of sight
+        if (now && isAncestorOf(now)) bring_into_view(now);  // or Tab leads out of sight
     });
 }
 WidgetTree::~WidgetTree() = default;
@@ -245,6 +253,10 @@ void WidgetTree::focus(const std::string& id) {
         widget->setFocus(Qt::OtherFocusReason);
 }
 
+void WidgetTree::reveal(const std::string& id) {
+    if (auto* widget = findChild<QWidget*>(QString::fromStdString(id))) bring_into_view(widget);
+}
+
 void WidgetTree::move_focus(bool forwards) {
     waiting_ = nullptr;
     std::vector<QWidget*> all;
@@ -264,8 +276,21 @@ void WidgetTree::turn_page(bool down) {
     }
 }
 
+std::optional<ui::Message> WidgetTree::sent_from(QPoint place) const {
+    const QWidget* widget = childAt(place);
+    const Instance* instance = widget && root_ ? instance_of(*root_, widget) : nullptr;
+    if (!instance) return std::nullopt;
+    const QPoint at = widget->mapFrom(this, place);
+    return ui::sent_by(*instance->shown.element, {static_cast<float>(at.x()), static_cast<float>(at.y())});
+}
+
 bool WidgetTree::eventFilter(QObject*, QEvent* event) {
+    // The first click of a double one may have put something else below the pointer, perhaps in the same
+    // widget. That wasn't meant.
+    if (event->type() == QEvent::MouseButtonDblClick) return pressed_ != pressed_before_;
     if (event->type() == QEvent::MouseButtonPress) {
+        const QPoint place = static_cast<const QMouseEvent*>(event)->position().toPoint();
+        pressed_before_ = std::exchange(pressed_, sent_from(place));
         waiting_ = nullptr;
         if (auto* button = qobject_cast<QAbstractButton*>(focusWidget())) button->clearFocus();
     } else if (event->type() == QEvent::KeyPress) {

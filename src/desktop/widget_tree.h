@@ -9,6 +9,7 @@
 #include <QWidget>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,9 @@ public:
     // Gives the focus to the element with that id, if it is shown.
     void focus(const std::string& id);
 
+    // Moves what is scrolled until the element with that id can be seen.
+    void reveal(const std::string& id);
+
     // In the order of the page. Qt's own is that in which the widgets were made.
     void move_focus(bool forwards);
 
@@ -47,6 +51,7 @@ private:
     void match(Instance& instance, const ui::Element& element, QWidget* parent);
     void match_children(Instance& instance, const ui::Element& element, QWidget* parent);
     void enable(QWidget& widget, bool on);
+    std::optional<ui::Message> sent_from(QPoint place) const;
     void lay_out();
     void paint_panels(QPainter& painter, const Instance& instance) const;
 
@@ -58,6 +63,10 @@ private:
     std::unique_ptr<Instance> root_;
     bool restyle_ = false;    // while matching: the theme has changed
     bool reordered_ = false;  // likewise: widgets lie on each other in another order than on the page
+
+    // What a click at the place of the last press of a mouse button sends, and the same of the press before.
+    std::optional<ui::Message> pressed_;
+    std::optional<ui::Message> pressed_before_;
 
     QPointer<QWidget> waiting_;  // lost the focus because it was disabled, and gets it back
 };

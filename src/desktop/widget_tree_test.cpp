@@ -37,12 +37,15 @@ protected:
 
     void show_page() {
         std::string focus;
+        std::string reveal;
         for (ui::Message& message : std::exchange(messages, {})) {
             const Todo todo = home.send(std::move(message));
             if (!todo.focus.empty()) focus = todo.focus;
+            if (!todo.reveal.empty()) reveal = todo.reveal;
         }
         tree.present(home.page(), style::Palette().theme(home.desktop.appearance, home.desktop.system_mode));
         if (!focus.empty()) tree.focus(focus);
+        if (!reveal.empty()) tree.reveal(reveal);
     }
 
     // By what a screen reader says.
@@ -58,6 +61,18 @@ protected:
             QTest::mouseClick(tree.windowHandle(), Qt::LeftButton, {},
                               widget->mapTo(&tree, widget->rect().center()));
         show_page();
+    }
+    // What the first click does is to be seen before the second.
+    void double_click(QPoint place) {
+        for (int i = 0; i < 2; ++i) {
+            QTest::mouseClick(tree.windowHandle(), Qt::LeftButton, {}, place);
+            QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval;  // which it leaves between two
+            show_page();
+        }
+        QTest::lastMouseTimestamp += QTest::mouseDoubleClickInterval;
+    }
+    void double_click(const QString& name) {
+        if (const QWidget* widget = find(name)) double_click(widget->mapTo(&tree, widget->rect().center()));
     }
     void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(tree.windowHandle(), key, modifiers);
@@ -125,12 +140,12 @@ TEST_F(Widgets, CanAllBeReachedAndUsedByKeyboard) {
 
     while (focused() != "Saat, Çevrimiçi") press(Qt::Key_Backtab, Qt::ShiftModifier);
     press(Qt::Key_Return, Qt::ControlModifier);
-    EXPECT_TRUE(home.desktop.model->ui.detail_node);
+    EXPECT_TRUE(home.desktop.model()->ui.detail_node);
     // While a command runs, nothing takes the focus over, and then it is back.
-    home.desktop.busy = true;
+    home.desktop.command = Executing();
     show_page();
     EXPECT_EQ(focused(), "");
-    home.desktop.busy = false;
+    home.desktop.command = Idle();
     show_page();
     EXPECT_EQ(focused(), "Saat, Çevrimiçi");
 
@@ -174,16 +189,42 @@ TEST_F(Widgets, NeverHandTheFocusToTheSameActionOfAnother) {
         return ipc::FeatureRow{.title = name, .actions = {action}};
     };
     home.send(ui_core::intent::OpenPage(ui_core::page::Settings()));
-    auto& settings = home.desktop.model->snapshot.settings;
+    auto& settings = home.desktop.model()->snapshot.settings;
     settings = {.sections = {{.title = "Cihazlar", .rows = {row("Tablet"), row("Telefon"), row("Saat")}}}};
     show_page();
-    while (focused() != "İptal et") press(Qt::Key_Tab);
+    while (focused() != "İptal et, Tablet") press(Qt::Key_Tab);
     press(Qt::Key_Tab);
     auto& rows = settings->sections.front().rows;
     rows.erase(rows.begin());
     show_page();
     press(Qt::Key_Return);
     EXPECT_TRUE(read(home.page()).contains("İptal et\nTelefon\n")) << read(home.page());
+}
+
+// Its second click isn't for what the first one has put there.
+TEST_F(Widgets, TakeADoubleClickForOne) {
+    const auto page = [this] { return home.desktop.model()->ui.page; };
+    double_click("Ayarlar");
+    EXPECT_EQ(page(), ui_core::Page(ui_core::page::Settings())) << "where \"Geri\" is now";
+    click("Geri");
+    EXPECT_EQ(page(), ui_core::Page());
+
+    double_click("Sync Manager");
+    EXPECT_EQ(home.desktop.mode, ui::Mode::Popup);
+    QWidget* phone = find("Telefon");
+    const QPoint place = phone->mapTo(&tree, QPoint(40, 30));
+    double_click(place);
+    EXPECT_EQ(home.desktop.model()->ui.focus_node, model::GraphNodeId(home.phone));
+
+    click("Cihazlar");
+    click("Telefon, Çevrimiçi");
+    double_click("Pil durumu");
+    EXPECT_TRUE(home.desktop.is_busy()) << "once";
+    home.desktop.command = Idle();
+    show_page();
+    click("Adı düzenle");
+    double_click("Cihaz adı");
+    EXPECT_EQ(qobject_cast<QLineEdit*>(QApplication::focusWidget())->selectedText(), "Telefon");
 }
 
 TEST_F(Widgets, HeldKeysPressOnce) {
@@ -200,6 +241,9 @@ TEST_F(Widgets, TellScreenReadersNamesRolesAndActions) {
     const auto* button = QAccessible::queryAccessibleInterface(find("Ayarlar"));
     EXPECT_EQ(button->text(QAccessible::Name), "Ayarlar");
     EXPECT_EQ(button->role(), QAccessible::Button);
+    const auto* chosen = QAccessible::queryAccessibleInterface(find("Telefon, Çevrimiçi"));
+    EXPECT_EQ(chosen->role(), QAccessible::RadioButton);
+    EXPECT_TRUE(chosen->state().checked);
 
     QWidget* widget = find("Pil durumu");
     auto* toggle = QAccessible::queryAccessibleInterface(widget);
@@ -234,7 +278,7 @@ TEST_F(Widgets, HoldADeviceThroughNewPages) {
     QWindow* window = tree.windowHandle();
     QTest::mousePress(window, Qt::LeftButton, {}, start);
     QTest::mouseMove(window, start + QPoint(100, 0));
-    home.desktop.model->snapshot.fleet.devices[0].fields.name = "Başka";
+    home.desktop.model()->snapshot.fleet.devices[0].fields.name = "Başka";
     show_page();
     QTest::mouseRelease(window, Qt::LeftButton, {}, start + QPoint(100, 0));
     ASSERT_EQ(messages.size(), 1);
@@ -243,17 +287,30 @@ TEST_F(Widgets, HoldADeviceThroughNewPages) {
     EXPECT_EQ(place.device, home.phone);
 }
 
+TEST_F(Widgets, ShowWhatOpensBelowTheEdge) {
+    home.desktop = OpenHousehold(ui_core::ReleaseProfile::Full).desktop;
+    home.desktop.model()->ui.preferences.modules.erase(model::SyncFeatureModule::AdvancedTools);
+    home.send(ui_core::intent::ShowDetail(home.laptop));
+    tree.resize(1360, 700);
+    show_page();
+    while (focused() != "Modül ekle") press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    EXPECT_EQ(find("Gelişmiş Araçlar")->visibleRegion().boundingRect(), find("Gelişmiş Araçlar")->rect());
+    press(Qt::Key_Return);
+    EXPECT_FALSE(home.desktop.add_module);
+}
+
 // However a page came about, it looks like one that is made anew.
 TEST_F(Widgets, LookLikeNewOnesAfterAnyChange) {
     std::mt19937 random(1);
     const auto pick = [&random](unsigned count) { return random() % count; };
-    auto& devices = home.desktop.model->snapshot.fleet.devices;
+    auto& devices = home.desktop.model()->snapshot.fleet.devices;
     for (int i = 0; i < 60; ++i) {
         switch (pick(7)) {
             case 0:
                 home.desktop.status = pick(2) ? std::optional<std::string>("Bağlantı yok") : std::nullopt;
                 break;
-            case 1: home.desktop.busy = pick(2); break;
+            case 1: home.desktop.command = pick(2) ? Command(Executing()) : Idle(); break;
             case 2: std::swap(devices[pick(4)].fields.name, devices[pick(4)].fields.name); break;
             case 3: home.send(ui_core::intent::ShowDetail{devices[pick(4)].id}); break;
             case 4: home.send(ui_core::intent::CloseDetail()); break;

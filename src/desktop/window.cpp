@@ -2,7 +2,6 @@
 
 #include "async/loop.h"
 #include "desktop/view.h"
-#include "platform/desktop_look.h"
 #include "platform/signals.h"
 #include "ui/sign.h"
 
@@ -66,7 +65,7 @@ QPalette qt_palette(const style::Theme& theme) {
 
 }  // namespace
 
-Window::Window(Desktop state, std::filesystem::path socket)
+Window::Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look)
     : state_(std::move(state)),
       tree_([this](const ui::Message& message) { send(message); }),
       host_(std::move(socket),
@@ -77,6 +76,7 @@ Window::Window(Desktop state, std::filesystem::path socket)
     tree_.resize(QSize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height))
                      .boundedTo(tree_.screen()->availableSize() - kFrame));
     if (state_.mode == ui::Mode::Popup) tree_.setWindowFlag(Qt::WindowStaysOnTopHint);
+    if (look) take_on(*look);
     apply_events();
 
     QObject::connect(&refresh_, &QTimer::timeout, [this] { send(ui::message::Refresh()); });
@@ -90,12 +90,8 @@ void Window::show() {
     send(ui::message::Refresh());
     refresh_.start();
     host_.run([this] {
-        return platform::follow_desktop_look([this](const platform::DesktopLook& look) {
-            call([this, look] {
-                send(ui::message::SystemTheme{color_mode(look.brightness)});
-                send(ui::message::SystemAccent{look.accent});
-            });
-        });
+        return platform::follow_desktop_look(
+            [this](const platform::DesktopLook& look) { call([this, look] { take_on(look); }); });
     });
     host_.run([this] { return follow_calls([this] { call([this] { bring_forward(); }); }); });
 }
@@ -111,6 +107,11 @@ void Window::call(std::function<void()> function) {
     QMetaObject::invokeMethod(&tree_, std::move(function), Qt::QueuedConnection);
 }
 
+void Window::take_on(const platform::DesktopLook& look) {
+    send(ui::message::SystemTheme{color_mode(look.brightness)});
+    send(ui::message::SystemAccent{look.accent});
+}
+
 void Window::send(Event event) {
     if (events_.empty()) call([this] { apply_events(); });
     events_.push_back(std::move(event));
@@ -119,10 +120,12 @@ void Window::send(Event event) {
 void Window::apply_events() {
     const Timestamp now = async::utc_now();
     std::string focus;
+    std::string reveal;
     for (Event& event : std::exchange(events_, {})) {
         Todo todo = std::visit([&](auto& kind) { return state_.update(std::move(kind), now); }, event);
         if (todo.job) host_.start(std::move(*todo.job));
         if (!todo.focus.empty()) focus = std::move(todo.focus);
+        if (!todo.reveal.empty()) reveal = std::move(todo.reveal);
     }
     if (state_.accent) palette_.set_system_accent(*state_.accent);
     const style::Theme theme = palette_.theme(state_.appearance, state_.system_mode);
@@ -130,6 +133,7 @@ void Window::apply_events() {
         QApplication::setPalette(palette);
     tree_.present(view(state_, now), theme);
     if (!focus.empty()) tree_.focus(focus);
+    if (!reveal.empty()) tree_.reveal(reveal);
     if (state_.transition.is_running() != frames_.isActive())
         state_.transition.is_running() ? frames_.start() : frames_.stop();
 }

@@ -4,9 +4,11 @@
 #include "desktop/state.h"
 #include "desktop/style.h"
 #include "desktop/widget_tree.h"
+#include "platform/desktop_look.h"
 
 #include <QTimer>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -17,7 +19,8 @@ namespace pelisto::desktop {
 // shown. Needs a loop on its thread for the time of day, which need not run.
 class Window {
 public:
-    Window(Desktop state, std::filesystem::path socket);
+    // With the look of the desktop around it, if that is known: or it would change before the person's eyes.
+    Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look = {});
 
     void show();
 
@@ -31,6 +34,7 @@ private:
     using Event = std::variant<ui::Message, Answer>;
 
     void send(Event event);
+    void take_on(const platform::DesktopLook& look);
     void apply_events();
     void call(std::function<void()> function);  // from any thread
 

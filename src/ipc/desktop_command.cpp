@@ -1,6 +1,7 @@
 #include "ipc/desktop_command.h"
 
 #include "base/json.h"
+#include "ipc/screen_actions.h"
 
 namespace pelisto::ipc {
 
@@ -50,7 +51,7 @@ bool is_fleet_edit(const DesktopEffect& effect) {
 Duration time_limit(const DesktopCommand& command) {
     if (const auto* feature = std::get_if<desktop_command::Feature>(&command)) {
         const bool in_settings = std::holds_alternative<action_scope::Settings>(feature->scope);
-        if (in_settings && feature->action == "delete-account") return seconds(285);
+        if (in_settings && feature->action == screen_action::kDeleteAccount) return seconds(285);
     } else if (const auto* setup = std::get_if<desktop_command::Setup>(&command)) {
         if (setup->step == DesktopSetupStep::Pam) return seconds(120);  // the person types a password
     } else if (const auto* apply = std::get_if<desktop_command::Apply>(&command)) {

@@ -40,7 +40,7 @@ struct Writer {
     std::string operator()(const ui::shape::Arc& arc) const {
         return "<circle" + circle(arc) + outline(arc.pen) + "/>";
     }
-    std::string operator()(const ui::shape::Caption&) const { return {}; }
+    std::string operator()(const auto&) const { return {}; }  // texts
 
 private:
     static std::string circle(const auto& shape) {

@@ -83,6 +83,12 @@ Task<> follow(SessionBus bus, const std::function<void(const DesktopLook&)>& tel
 
 }  // namespace
 
+Task<std::optional<DesktopLook>> desktop_look(Duration limit) {
+    auto bus = SessionBus::open();
+    if (!bus) co_return std::nullopt;
+    co_return (co_await async::with_timeout(limit, read_look(*bus))).value_or(std::nullopt);
+}
+
 Task<> follow_desktop_look(std::function<void(const DesktopLook&)> tell) {
     std::optional<DesktopLook> told;
     for (;;) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/task.h"
+#include "base/time.h"
 
 #include <cstdint>
 #include <functional>
@@ -16,6 +17,9 @@ struct DesktopLook {
 
     bool operator==(const DesktopLook&) const = default;
 };
+
+// The look as it is now. None if nobody tells it within that time.
+async::Task<std::optional<DesktopLook>> desktop_look(Duration limit);
 
 // Tells the look once it is known, and again whenever it changes. Goes on for ever: where there is no desktop
 // or no portal (org.freedesktop.portal) it waits for one, and tells nothing.

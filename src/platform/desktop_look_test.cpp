@@ -85,6 +85,12 @@ Task<> live_on_a_desktop() {
     portal.silent = false;
     auto look = co_await told.recv();
     EXPECT_EQ(look, (DesktopLook{Brightness::Dark, std::nullopt}));
+    EXPECT_EQ(co_await desktop_look(1s), look);
+    portal.silent = true;
+    hold.reset();
+    EXPECT_EQ(co_await desktop_look(1s), std::nullopt) << "and nobody waits for ever";
+    hold.emplace();
+    portal.silent = false;
 
     portal.scheme = 2;
     portal.blue = 0;

@@ -4,6 +4,9 @@
 #include "model/battery.h"
 #include "model/ids_testing.h"
 
+#include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <string>
 #include <vector>
 
@@ -88,6 +91,26 @@ TEST(DeviceMap, StandsUnplacedDevicesAroundTheHub) {
         {{.devices = {Phone}, .reporters = {1, 1, 1}},
          "240,422 hub 120,211,45 | 1 90,101,60 | a 96,11,48 | b 181,33,48 | c 11,33,48"},
     });
+}
+
+// Whoever opens the map in its middle sees devices there, however many there are.
+TEST(DeviceMap, KeepsLargeFleetsTogether) {
+    for (const std::size_t devices : {13, 50, 200}) {
+        const ManagerView map = Scene{.devices = std::vector(devices, Laptop), .reporters = {1}}.map();
+        const auto distance = [&](std::size_t node, Point from) {
+            const Point center = map.nodes[node].center();
+            return std::hypot(center.x - from.x, center.y - from.y);
+        };
+        double nearest = 1000;
+        for (std::size_t i = 0; i < devices; ++i) {
+            const double to_hub = distance(i, map.hub_center_px);
+            nearest = std::min(nearest, to_hub);
+            EXPECT_LE(to_hub, distance(0, map.hub_center_px) + 2) << "those with accessories stand outside";
+            for (std::size_t other = 0; other < i; ++other)
+                EXPECT_GT(distance(i, map.nodes[other].center()), 60 * std::numbers::sqrt2 + 20 - 3);
+        }
+        EXPECT_LT(nearest, 110) << devices;
+    }
 }
 
 TEST(DeviceMap, DrawsTheArrangementAroundTheHub) {

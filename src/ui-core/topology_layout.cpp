@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <map>
 #include <numbers>
+#include <set>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -66,6 +68,71 @@ private:
     bool to_the_left_ = false;
 };
 
+// A circle around the hub, and how many devices stand on it.
+struct Circle {
+    double radius;
+    std::ptrdiff_t devices;
+
+    double sector() const { return 2 * pi / static_cast<double>(std::max<std::ptrdiff_t>(devices, 1)); }
+};
+
+// On one circle more devices than these would stand so far out that nobody sees the hub and a device at the
+// same time. They stand on several, from the inside out.
+constexpr std::ptrdiff_t kMostOnOneCircle = 12;
+
+std::vector<Circle> circles_for(std::ptrdiff_t devices, double size, double gap) {
+    const double between = size * sqrt2 + gap;
+    if (devices <= kMostOnOneCircle) {
+        Circle circle{size + gap, devices};
+        if (devices > 1)
+            circle.radius = std::max(circle.radius, between / (2 * std::sin(circle.sector() / 2)));
+        return {circle};
+    }
+    std::vector<Circle> circles;
+    std::ptrdiff_t room = 0;
+    for (double radius = between; room < devices; radius += between) {
+        constexpr double rounding = 1e-9;
+        const double fit = pi / std::asin(between / (2 * radius));
+        circles.push_back({radius, static_cast<std::ptrdiff_t>(fit + rounding)});
+        room += circles.back().devices;
+    }
+    for (Circle& circle : circles) {  // each as full as the others
+        const std::ptrdiff_t seated = devices * circle.devices / room;
+        room -= std::exchange(circle.devices, seated);
+        devices -= seated;
+    }
+    return circles;
+}
+
+// Where a device stands, seen from the hub.
+struct Seat {
+    double angle;
+    double radius;
+};
+
+// For the devices, with which the nodes begin. Those that have accessories stand outside, where there is room
+// for them.
+std::vector<Seat> seats_of(const std::vector<PositionedNode>& nodes, const std::vector<Circle>& circles) {
+    std::set<model::GraphNodeId> owners;
+    for (const PositionedNode& node : nodes) {
+        if (node.satellite_of) owners.insert(*node.satellite_of);
+    }
+    std::vector<std::size_t> order;
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+        if (std::holds_alternative<model::DeviceId>(nodes[i].id)) order.push_back(i);
+    }
+    if (circles.size() > 1)
+        std::ranges::stable_partition(order, [&](std::size_t i) { return !owners.contains(nodes[i].id); });
+
+    std::vector<Seat> seats(order.size());
+    auto next = order.begin();
+    for (const Circle& circle : circles) {
+        for (std::ptrdiff_t i = 0; i < circle.devices; ++i)
+            seats[*next++] = {static_cast<double>(i) * circle.sector() - pi / 2, circle.radius};
+    }
+    return seats;
+}
+
 std::int64_t half_up(std::int64_t size) {
     return (size + 1) / 2;
 }
@@ -92,12 +159,11 @@ void lay_out_topology(ManagerView& view, const MapInputs& inputs) {
         return std::holds_alternative<model::DeviceId>(node.id);
     };
     const auto devices = std::ranges::count_if(view.nodes, is_device);
-    const double sector = 2 * pi / static_cast<double>(std::max<std::ptrdiff_t>(devices, 1));
-    double radius = size + gap;
-    if (devices > 1) radius = std::max(radius, (size * sqrt2 + gap) / (2 * std::sin(sector / 2)));
-
+    const std::vector<Circle> circles = circles_for(devices, size, gap);
+    const std::vector<Seat> seats = seats_of(view.nodes, circles);
     const double spacing = small * sqrt2 + gap;
-    const Orbits orbits{(size + small) / sqrt2 + radius + gap, spacing, sector};
+    const double sector = circles.back().sector();
+    const Orbits orbits{(size + small) / sqrt2 + circles.back().radius + gap, spacing, sector};
     SatelliteSpots spots_of_nobody(orbits, sector / 2 - pi / 2);
     std::map<model::GraphNodeId, SatelliteSpots> spots_of;
 
@@ -105,8 +171,8 @@ void lay_out_topology(ManagerView& view, const MapInputs& inputs) {
     spots.reserve(view.nodes.size());
     for (PositionedNode& node : view.nodes) {
         if (is_device(node)) {
-            const double angle = static_cast<double>(spots.size()) * sector - pi / 2;
-            spots.push_back(Spot::at(angle, radius));
+            const auto [angle, distance] = seats[spots.size()];
+            spots.push_back(Spot::at(angle, distance));
             spots_of.emplace(node.id, SatelliteSpots(orbits, angle));
             node.size_px = size_px;
             continue;

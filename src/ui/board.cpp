@@ -17,16 +17,6 @@ Point operator-(Point one, Point other) {
     return {one.x - other.x, one.y - other.y};
 }
 
-const Board::Piece* hit(const Board& board, Point at) {
-    for (const Board::Piece& piece : board.pieces | std::views::reverse) {
-        const Point inside = at - piece.corner;
-        const bool is_hit =
-            inside.x >= 0 && inside.x < piece.width && inside.y >= 0 && inside.y < piece.height;
-        if (is_hit && piece.press) return &piece;
-    }
-    return nullptr;
-}
-
 const Board::Piece* held(const Board& board, const std::optional<Drag>& drag) {
     if (!drag) return nullptr;
     const auto found = std::ranges::find(board.pieces, drag->key, &Board::Piece::key);
@@ -60,6 +50,16 @@ Response let_go(const Board::Piece& piece, const Drag& drag) {
 
 }  // namespace
 
+const Board::Piece* piece_at(const Board& board, Point at) {
+    for (const Board::Piece& piece : board.pieces | std::views::reverse) {
+        const Point inside = at - piece.corner;
+        const bool is_hit =
+            inside.x >= 0 && inside.x < piece.width && inside.y >= 0 && inside.y < piece.height;
+        if (is_hit && piece.press) return &piece;
+    }
+    return nullptr;
+}
+
 Message with_place(Message message, std::int64_t x, std::int64_t y) {
     if (auto* asked = std::get_if<message::Intent>(&message)) {
         if (auto* place = std::get_if<ui_core::intent::PlaceAt>(&asked->intent)) {
@@ -78,7 +78,7 @@ Response respond(const Board& board, std::optional<Drag>& drag, const PointerEve
     }
     switch (event.kind) {
         case PointerEvent::Press: {
-            const Board::Piece* found = hit(board, event.at);
+            const Board::Piece* found = piece_at(board, event.at);
             if (!found) return {};
             drag = Drag{found->key, event.at, event.at};
             return {.taken = true};
@@ -118,7 +118,7 @@ Layers draw(const Board& board, const std::optional<Drag>& drag) {
 
 Cursor cursor(const Board& board, const std::optional<Drag>& drag, Point at) {
     if (held(board, drag)) return Cursor::ClosedHand;
-    const Board::Piece* piece = hit(board, at);
+    const Board::Piece* piece = piece_at(board, at);
     if (!piece) return Cursor::Arrow;
     return piece->drop ? Cursor::OpenHand : Cursor::Finger;
 }

@@ -43,6 +43,9 @@ struct Board {
     bool operator==(const Board&) const = default;
 };
 
+// The piece that a press there takes; null if there is none.
+const Board::Piece* piece_at(const Board& board, Point at);
+
 // The message of a piece that was put down, with the new place of its center.
 Message with_place(Message message, std::int64_t x, std::int64_t y);
 

@@ -60,14 +60,24 @@ struct Caption {
     std::string text;
     Point center;
     float size = 12;
+    float width = 1000;  // of the room for it: the letters shrink to that
     Ink ink{ui_core::ColorRole::OnSurface};
 
     bool operator==(const Caption&) const = default;
 };
+struct Label {  // a name below something, on a ground that hides what goes on behind it
+    std::string text;
+    Point center;  // of its upper edge
+    float size = 11;
+    float width = 0;  // of a line; what doesn't fit ends in dots
+    int lines = 1;
+
+    bool operator==(const Label&) const = default;
+};
 
 }  // namespace shape
 
-using Shape = std::variant<shape::Path, shape::Disc, shape::Arc, shape::Caption>;
+using Shape = std::variant<shape::Path, shape::Disc, shape::Arc, shape::Caption, shape::Label>;
 
 // Later ones lie on top.
 using Shapes = std::vector<Shape>;

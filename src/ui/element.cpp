@@ -51,6 +51,8 @@ std::string name(const Element& element) {
     if (const auto* text = std::get_if<Text>(&element.node)) return text->text;
     if (const auto* toggle = std::get_if<Toggle>(&element.node)) return toggle->label;
     if (const auto* field = std::get_if<Field>(&element.node)) return field->name;
+    if (const auto* button = std::get_if<Button>(&element.node); button && !button->name.empty())
+        return button->name;
     std::string all;
     for (const Element& child : element.children) {
         const std::string part = name(child);
@@ -67,6 +69,15 @@ const Element* by_name(const Element& page, std::string_view wanted) {
         if (const Element* found = by_name(child, wanted)) return found;
     }
     return nullptr;
+}
+
+std::optional<Message> sent_by(const Element& element, Point at) {
+    if (const auto* button = std::get_if<Button>(&element.node)) return button->press;
+    if (const auto* toggle = std::get_if<Toggle>(&element.node)) return toggle->press;
+    if (const auto* field = std::get_if<Field>(&element.node)) return field->typed;
+    const auto* board = std::get_if<Board>(&element.node);
+    const Board::Piece* piece = board ? piece_at(*board, at) : nullptr;
+    return piece ? piece->press : std::nullopt;
 }
 
 std::string dump(const Element& element) {

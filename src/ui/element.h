@@ -127,8 +127,10 @@ struct Button {
     std::optional<Message> press{};
     Look look{};
     bool selected = false;  // also marks the most likely one of several
+    bool choice = false;    // one of several things, of which the selected one holds
     Padding padding{9, 14};
     bool keyboard_only = false;  // the pointer goes to what lies below
+    std::string name{};          // said in place of the texts in it
 
     bool operator==(const Button&) const = default;
 };
@@ -178,12 +180,15 @@ struct Element {
     bool operator==(const Element&) const = default;
 };
 
-// What a screen reader says: the label, or all texts in it.
+// What a screen reader says: its name or label, or else all texts in it.
 std::string name(const Element& element);
 
 // The control that a person would find under that name, in the order of the page. Null if there is none.
 const Element* by_name(const Element& page, std::string_view wanted);
 const Element* by_name(const Element&& page, std::string_view wanted) = delete;  // would point into the past
+
+// What a click there would send; `at` is seen from the element's corner.
+std::optional<Message> sent_by(const Element& element, Point at);
 
 // One line for each element, for tests to compare and to show. What is typed into a secret field isn't in it.
 std::string dump(const Element& element);

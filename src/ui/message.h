@@ -32,6 +32,8 @@ struct ToggleDiagnostics {
     bool operator==(const ToggleDiagnostics&) const = default;
 };
 struct ToggleAddModule {
+    bool open = false;  // from now on
+
     bool operator==(const ToggleAddModule&) const = default;
 };
 
