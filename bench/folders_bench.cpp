@@ -25,7 +25,7 @@ struct Served {
 
     async::Loop loop;
     testing::MemoryFolder folder;
-    DavServer server = DavServer::bind(kToken, false).value();
+    DavServer server = DavServer::bind(kToken, false, "this computer").value();
     async::Running<std::string> serving = async::start(server.run(folder));
 };
 

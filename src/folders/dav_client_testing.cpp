@@ -28,12 +28,17 @@ async::Task<std::string> ask(async::LineStream client, std::string request) {
     }
 }
 
-async::Task<std::string> read_bookmarked(const std::string& bookmark, const std::string& file) {
+async::Task<std::string> ask_bookmarked(const std::string& bookmark, const std::string& method,
+                                        const std::string& file) {
     const std::string host = bookmark.substr(6, bookmark.find('/', 6) - 6);
     const std::string folder = bookmark.substr(6 + host.size(), 34);
     const auto port = read_number<std::uint16_t>(host.substr(host.find(':') + 1));
     return ask(connect_to(port.value_or(0)),
-               "GET " + folder + file + " HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
+               method + ' ' + folder + file + " HTTP/1.1\r\nHost: " + host + "\r\nContent-Length: 0\r\n\r\n");
+}
+
+async::Task<std::string> read_bookmarked(const std::string& bookmark, const std::string& file) {
+    return ask_bookmarked(bookmark, "GET", file);
 }
 
 }  // namespace pelisto::folders::testing

@@ -15,7 +15,10 @@ async::LineStream connect_to(std::uint16_t port);
 // of it if the connection failed.
 async::Task<std::string> ask(async::LineStream client, std::string request);
 
-// Gives what the server of a bookmark answers to whoever wants a file, as file managers do.
+// Gives what the server of a bookmark answers to whoever wants a file, as file managers do, or does something
+// with it that needs no body.
+async::Task<std::string> ask_bookmarked(const std::string& bookmark, const std::string& method,
+                                        const std::string& file);
 async::Task<std::string> read_bookmarked(const std::string& bookmark, const std::string& file);
 
 }  // namespace pelisto::folders::testing

@@ -1,7 +1,11 @@
 #include "folders/dav_operations.h"
 
+#include "async/select.h"
+#include "base/digest.h"
 #include "base/number.h"
+#include "base/text.h"
 #include "folders/dav_listing.h"
+#include "proto/stream_header.h"
 
 #include <algorithm>
 #include <limits>
@@ -15,8 +19,11 @@ using Names = std::span<const std::string>;
 
 constexpr std::uint32_t kEntriesAtOnce = 128;
 constexpr std::size_t kLargestListing = 4 << 20;
-constexpr std::size_t kPieceToStore = 65'536;
+constexpr Duration kLongestListing = std::chrono::minutes(2);
 constexpr std::uint32_t kModeOfFolders = 0700;
+constexpr std::uint32_t kModeOfFiles = 0600;
+constexpr std::uint32_t kPermissions = 0777;
+constexpr std::uint32_t kMayWrite = 0222;
 constexpr std::string_view kAllow = "Allow: OPTIONS, PROPFIND, GET, HEAD, PUT, MKCOL, DELETE, MOVE\r\n";
 
 // ---- Finding things ----
@@ -104,8 +111,10 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
     DavListing listing;
     listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
     if (depth && *depth == "1" && node->kind() == v1::FolderAttrs::Folder) {
-        const auto listed = co_await list_entries(folder, node->node_id(), address, listing);
-        if (!listed) co_return std::unexpected(listed.error());
+        const auto listed = co_await async::with_timeout(
+            kLongestListing, list_entries(folder, node->node_id(), address, listing));
+        if (!listed) co_return std::unexpected(v1::Timeout);
+        if (!*listed) co_return std::unexpected(listed->error());
     }
     co_return DavReply{.status = "207 Multi-Status",
                        .headers = "Content-Type: application/xml; charset=utf-8\r\n",
@@ -130,6 +139,17 @@ std::optional<Piece> asked_piece(const DavRequest& request) {
     if (dash + 1 < bytes.size()) last = read_number<std::uint64_t>(bytes.substr(dash + 1));
     if (!first || !last || *last < *first) return std::nullopt;
     return Piece{*first, *last};
+}
+
+bool accepts_gzip(const DavRequest& request) {
+    const std::string* encodings = request.header("accept-encoding");
+    if (!encodings) return false;
+    for (std::string_view rest = *encodings; !rest.empty();) {
+        const std::size_t end = std::min(rest.find(','), rest.size());
+        if (trim(rest.substr(0, end)) == "gzip") return true;
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    return false;
 }
 
 void cut_to(DavReply& reply, Piece piece) {
@@ -159,7 +179,12 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
     if (!file) co_return failure(file);
     reply.file = std::move(file->contents);
     reply.file_size = file->attributes.size();
-    if (const auto piece = asked_piece(request)) cut_to(reply, *piece);
+    if (const auto piece = asked_piece(request)) {
+        cut_to(reply, *piece);
+    } else if (reply.file_size > 0 && accepts_gzip(request)) {
+        reply.headers += "Content-Encoding: gzip\r\n";
+        reply.gzip.emplace(reply.file_size);
+    }
     co_return reply;
 }
 
@@ -175,19 +200,38 @@ struct Target {
 };
 
 Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, const DavPath& path) {
-    auto turn = co_await turns.wait_for(path);
+    auto turn = co_await async::with_timeout(kLongestSilence, turns.wait_for(path));
+    if (!turn) co_return std::unexpected(v1::Busy);
     auto place = co_await find_place(folder, path);
     if (!place) co_return failure(place);
     auto old = co_await look_up(folder, place->parent, place->name);
     if (!old && old.error() != v1::NotFound) co_return failure(old);
-    Target target{std::move(turn), *std::move(place)};
+    Target target{*std::move(turn), *std::move(place)};
     if (old) target.old = *std::move(old);
     co_return target;
 }
 
-Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const Target& target) {
-    if (!target.old) return folder.create(target.place.parent, target.place.name);
-    return folder.open(target.old->node_id(), v1::FolderOpenRequest::Write);
+Task<FolderResult<void>> remove(RemoteFolder& folder, const Place& place, bool is_folder) {
+    v1::FolderOpRequest removal;
+    removal.mutable_remove()->set_parent_node_id(place.parent);
+    removal.mutable_remove()->set_name(place.name);
+    removal.mutable_remove()->set_directory(is_folder);
+    const auto removed = co_await folder.request(std::move(removal));
+    if (!removed) co_return std::unexpected(removed.error());
+    co_return FolderResult<void>();
+}
+
+Task<FolderResult<void>> rename(RemoteFolder& folder, const Place& from, const Place& to, bool replace) {
+    v1::FolderOpRequest renaming;
+    v1::FolderOpRequest::Rename& rename = *renaming.mutable_rename();
+    rename.set_parent_node_id(from.parent);
+    rename.set_name(from.name);
+    rename.set_new_parent_node_id(to.parent);
+    rename.set_new_name(to.name);
+    rename.set_replace(replace);
+    const auto renamed = co_await folder.request(std::move(renaming));
+    if (!renamed) co_return std::unexpected(renamed.error());
+    co_return FolderResult<void>();
 }
 
 // A client may wait to hear that its file can be stored, before it sends it.
@@ -198,23 +242,22 @@ Task<FolderResult<Bytes>> read_body(async::LineStream& client, bool asks_first, 
     }
     Bytes bytes(size);
     for (std::size_t filled = 0; filled < size;) {
-        const std::ptrdiff_t count = co_await client.read_some(std::span(bytes).subspan(filled));
-        if (count <= 0) co_return std::unexpected(v1::Cancelled);
-        filled += static_cast<std::size_t>(count);
+        const auto count =
+            co_await async::with_timeout(kLongestSilence, client.read_some(std::span(bytes).subspan(filled)));
+        if (!count || *count <= 0) co_return std::unexpected(v1::Cancelled);
+        filled += static_cast<std::size_t>(*count);
     }
     co_return bytes;
 }
 
 // Takes the contents piece by piece from what `read` gives for an offset and a size.
 template <class Read>
-Task<FolderResult<DavReply>> store(RemoteFolder& folder, const Target& target, std::uint64_t size,
-                                   Read read) {
-    if (target.old && target.old->kind() != v1::FolderAttrs::File)
-        co_return std::unexpected(v1::IsADirectory);
-    const auto file = co_await open_target(folder, target);
+Task<FolderResult<void>> fill(RemoteFolder& folder, FolderResult<RemoteFolder::OpenFile> file,
+                              std::uint64_t size, Read read) {
     if (!file) co_return std::unexpected(file.error());
     for (std::uint64_t offset = 0; offset < size;) {
-        const auto piece = co_await read(offset, std::min<std::uint64_t>(kPieceToStore, size - offset));
+        const auto piece =
+            co_await read(offset, std::min<std::uint64_t>(proto::kLargestPayload, size - offset));
         if (!piece) co_return std::unexpected(piece.error());
         if (piece->empty()) co_return std::unexpected(v1::Conflict);  // it has become shorter meanwhile
         const auto written = co_await file->contents->write(offset, *piece);
@@ -226,18 +269,108 @@ Task<FolderResult<DavReply>> store(RemoteFolder& folder, const Target& target, s
     flush.mutable_fsync()->set_handle_id(file->handle);
     const auto flushed = co_await folder.request(std::move(flush));
     if (!flushed) co_return std::unexpected(flushed.error());
-    co_return DavReply{.status = target.success()};
+    co_return FolderResult<void>();
 }
 
-Task<FolderResult<DavReply>> put(RemoteFolder& folder, DavTurns& turns, const DavRequest& request,
-                                 async::LineStream& client) {
+// A file that isn't whole yet, beside its place and under a name of our own. It goes with this object, unless
+// it has taken its place.
+class Draft {
+public:
+    // The name is always the same for one file, so that what a lost link has left is found again, and differs
+    // from what another device writes there.
+    Draft(RemoteFolder& folder, const std::string& writer, const Place& place)
+        : folder_(folder),
+          place_{place.parent,
+                 ".pelisto-" + to_hex(ByteView(sha256(bytes_of(writer + '/' + place.name))).first(16))} {}
+    Draft(const Draft&) = delete;
+    Draft& operator=(const Draft&) = delete;
+    ~Draft() {
+        if (!has_moved_) folder_.discard(place_.parent, place_.name);
+    }
+
+    Task<FolderResult<RemoteFolder::OpenFile>> create(std::uint32_t mode) {
+        auto file = co_await folder_.create(place_.parent, place_.name, mode);
+        if (file || file.error() != v1::Exists) co_return file;
+        const auto removed = co_await remove(folder_, place_, false);
+        if (!removed) co_return std::unexpected(removed.error());
+        co_return co_await folder_.create(place_.parent, place_.name, mode);
+    }
+
+    Task<FolderResult<void>> move(const Target& target) {
+        const auto moved = co_await rename(folder_, place_, target.place, target.old.has_value());
+        has_moved_ = moved.has_value();
+        co_return moved;
+    }
+
+private:
+    RemoteFolder& folder_;
+    const Place place_;
+    bool has_moved_ = false;
+};
+
+// Whether the device never does such a thing there.
+bool is_refusal(v1::FolderError error) {
+    switch (error) {
+        case v1::Unsupported:
+        case v1::UnsupportedOp:
+        case v1::PermissionDenied:
+        case v1::AccessDenied:
+        case v1::ReadOnly:
+        case v1::Exists:
+        case v1::InvalidName:
+        case v1::NameTooLong: return true;
+        default: return false;
+    }
+}
+
+Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const Target& target) {
+    if (!target.old) return folder.create(target.place.parent, target.place.name, kModeOfFiles);
+    return folder.open(target.old->node_id(), v1::FolderOpenRequest::Write);
+}
+
+// Whatever fails on the way, the old file stays. Only where the device refuses our name or to move the new
+// file there, it is written over.
+template <class Read>
+Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const Target& target,
+                               std::uint64_t size, Read read) {
+    std::uint32_t mode = kModeOfFiles;
+    if (target.old) {
+        if (target.old->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
+        if (target.old->mode() != 0) mode = target.old->mode() & kPermissions;
+        if (target.old->read_only() || (mode & kMayWrite) == 0) co_return std::unexpected(v1::ReadOnly);
+    }
+
+    Draft draft(folder, site.writer, target.place);
+    auto file = co_await draft.create(mode);
+    if (!file && is_refusal(file.error())) {
+        file = co_await open_target(folder, target);
+        co_return co_await fill(folder, std::move(file), size, std::move(read));
+    }
+    const std::string node = file ? file->attributes.node_id() : "";
+    const auto filled = co_await fill(folder, std::move(file), size, std::move(read));
+    if (!filled) co_return filled;
+    const auto moved = co_await draft.move(target);
+    if (moved || !is_refusal(moved.error())) co_return moved;
+
+    const auto whole = co_await folder.open(node, v1::FolderOpenRequest::Read);
+    if (!whole) co_return std::unexpected(whole.error());
+    file = co_await open_target(folder, target);
+    co_return co_await fill(folder, std::move(file), size, [&whole](std::uint64_t offset, std::size_t most) {
+        return whole->contents->read(offset, most);
+    });
+}
+
+Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+                                 const DavRequest& request, async::LineStream& client) {
     const auto target = co_await find_target(folder, turns, request.path);
     if (!target) co_return std::unexpected(target.error());
     const bool asks_first = request.header("expect") != nullptr;
-    co_return co_await store(folder, *target, request.content_length,
-                             [&client, asks_first](std::uint64_t offset, std::size_t size) {
-                                 return read_body(client, asks_first && offset == 0, size);
-                             });
+    const auto stored = co_await store(folder, site, *target, request.content_length,
+                                       [&client, asks_first](std::uint64_t offset, std::size_t size) {
+                                           return read_body(client, asks_first && offset == 0, size);
+                                       });
+    if (!stored) co_return std::unexpected(stored.error());
+    co_return DavReply{.status = target->success()};
 }
 
 Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
@@ -262,11 +395,7 @@ Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavRequest& requ
     const auto node = co_await look_up(folder, place->parent, place->name);
     if (!node) co_return std::unexpected(node.error());
 
-    v1::FolderOpRequest removal;
-    removal.mutable_remove()->set_parent_node_id(place->parent);
-    removal.mutable_remove()->set_name(place->name);
-    removal.mutable_remove()->set_directory(node->kind() == v1::FolderAttrs::Folder);
-    const auto removed = co_await folder.request(std::move(removal));
+    const auto removed = co_await remove(folder, *place, node->kind() == v1::FolderAttrs::Folder);
     if (!removed) co_return std::unexpected(removed.error());
     co_return DavReply{.status = "204 No Content"};
 }
@@ -296,14 +425,7 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
 
-    v1::FolderOpRequest renaming;
-    v1::FolderOpRequest::Rename& rename = *renaming.mutable_rename();
-    rename.set_parent_node_id(from->parent);
-    rename.set_name(from->name);
-    rename.set_new_parent_node_id(to->place.parent);
-    rename.set_new_name(to->place.name);
-    rename.set_replace(may_replace(request));
-    const auto renamed = co_await folder.request(std::move(renaming));
+    const auto renamed = co_await rename(folder, *from, to->place, may_replace(request));
     if (!renamed) co_return std::unexpected(renamed.error());
     co_return DavReply{.status = to->success()};
 }
@@ -322,9 +444,11 @@ Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, Dav
 
     const auto file = co_await folder.open(from->node_id(), v1::FolderOpenRequest::Read);
     if (!file) co_return std::unexpected(file.error());
-    co_return co_await store(
-        folder, *to, file->attributes.size(),
+    const auto stored = co_await store(
+        folder, site, *to, file->attributes.size(),
         [&file](std::uint64_t offset, std::size_t size) { return file->contents->read(offset, size); });
+    if (!stored) co_return std::unexpected(stored.error());
+    co_return DavReply{.status = to->success()};
 }
 
 Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
@@ -348,7 +472,7 @@ Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, 
     if (method == "OPTIONS") return reply_with("200 OK", "DAV: 1\r\n" + std::string(kAllow));
     if (method == "PROPFIND") return list(folder, site, request);
     if (method == "GET" || method == "HEAD") return get(folder, request);
-    if (method == "PUT") return put(folder, turns, request, client);
+    if (method == "PUT") return put(folder, site, turns, request, client);
     if (method == "MKCOL") return make_folder(folder, request);
     if (method == "DELETE") return remove(folder, request);
     if (method == "MOVE") return move(folder, site, turns, request);

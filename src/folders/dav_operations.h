@@ -5,10 +5,13 @@
 #include "async/task.h"
 #include "folders/dav_request.h"
 #include "folders/remote_folder.h"
+#include "folders/stored_gzip.h"
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace pelisto::folders {
@@ -20,8 +23,12 @@ struct DavReply {
     std::string body{};
     std::unique_ptr<RemoteFile> file{};
     std::uint64_t file_start = 0;
-    std::uint64_t file_size = 0;  // of the piece; told also where the contents are not asked for
+    std::uint64_t file_size = 0;       // of the piece; told also where the contents are not asked for
+    std::optional<StoredGzip> gzip{};  // the form in which the file is sent, if not as it is
 };
+
+// The longest time in which nothing passes between a client and this server, while a file is under way.
+inline constexpr Duration kLongestSilence = std::chrono::minutes(2);
 
 // Has those who store something under the same name do so one after the other: files written by two at once
 // would be a mixture. The earlier one may be a client that has gone, whose last bytes are still on their way.

@@ -16,6 +16,7 @@ namespace pelisto::folders {
 struct DavSite {
     std::string host;  // "127.0.0.1:4711"
     std::string token;
+    std::string writer;  // whoever stores files here, as no other device that does so is called
     bool read_only = true;
 };
 

@@ -18,10 +18,11 @@ using namespace std::chrono_literals;
 using async::Task;
 
 constexpr Duration kHeadLimit = 5s;
-constexpr Duration kConnectionLimit = 120s;
 constexpr Duration kFarewell = 10s;
 constexpr Duration kSilence = 1s;  // after which nothing more is expected
 constexpr std::size_t kMostClients = 16;
+constexpr std::size_t kToSend = 65'536;  // at once
+constexpr int kSendBuffer = 262'144;     // with more, a player that reads slowly would seem to be silent
 
 DavStatus status_of(v1::FolderError error) {
     switch (error) {
@@ -50,28 +51,47 @@ DavStatus status_of(v1::FolderError error) {
 }
 
 std::string head_of(const DavReply& reply) {
-    return "HTTP/1.1 " + std::string(reply.status) +
-           "\r\nContent-Length: " + std::to_string(reply.body.size() + reply.file_size) +
+    return "HTTP/1.1 " + std::string(reply.status) + "\r\nContent-Length: " +
+           std::to_string(reply.body.size() + (reply.gzip ? reply.gzip->size() : reply.file_size)) +
            "\r\nConnection: close\r\nCache-Control: no-store\r\n" + reply.headers + "\r\n";
 }
 
-// This and send_reply() tell whether the client got all.
-Task<bool> send_file(async::LineStream& client, RemoteFile& file, std::uint64_t offset, std::uint64_t size) {
-    for (const std::uint64_t end = offset + size; offset < end;) {
-        const auto piece =
-            co_await file.read(offset, std::min<std::uint64_t>(end - offset, proto::kLargestPayload));
-        if (!piece || piece->empty()) co_return false;
-        const bool sent = co_await client.write(text_of(*piece));
-        if (!sent) co_return false;
-        offset += piece->size();
+// This and those below tell whether the client got all.
+Task<bool> send(async::LineStream& client, std::string text) {
+    for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(kToSend, rest.size()))) {
+        const auto sent =
+            co_await async::with_timeout(kLongestSilence, client.write(rest.substr(0, kToSend)));
+        if (!sent || !*sent) co_return false;
     }
     co_return true;
 }
 
+// Nothing at the end.
+Task<FolderResult<Bytes>> read_piece(RemoteFile& file, std::uint64_t offset, std::uint64_t end) {
+    if (offset == end) co_return Bytes();
+    co_return co_await file.read(offset, std::min<std::uint64_t>(end - offset, proto::kLargestPayload));
+}
+
+Task<bool> send_file(async::LineStream& client, DavReply reply) {
+    std::uint64_t offset = reply.file_start;
+    const std::uint64_t end = offset + reply.file_size;
+    auto piece = co_await read_piece(*reply.file, offset, end);
+    while (piece && !piece->empty()) {
+        offset += piece->size();
+        // The next piece comes while this one is passed on.
+        auto [sent, next] = co_await async::join(
+            send(client, reply.gzip ? reply.gzip->wrap(*piece) : std::string(text_of(*piece))),
+            read_piece(*reply.file, offset, end));
+        if (!sent) co_return false;
+        piece = std::move(next);
+    }
+    co_return offset == end;
+}
+
 Task<bool> send_reply(async::LineStream& client, DavReply reply) {
-    const bool sent = co_await client.write(head_of(reply) + reply.body);
+    const bool sent = co_await send(client, head_of(reply) + reply.body);
     if (!sent || !reply.file) co_return sent;
-    co_return co_await send_file(client, *reply.file, reply.file_start, reply.file_size);
+    co_return co_await send_file(client, std::move(reply));
 }
 
 // For file managers, which read no answer before all is sent: not even that a film is too large to be stored.
@@ -90,19 +110,23 @@ void break_on_closing(int connection, bool breaks) {
 
 }  // namespace
 
-platform::SystemResult<DavServer> DavServer::bind(std::string token, bool read_only) {
+platform::SystemResult<DavServer> DavServer::bind(std::string token, bool read_only, std::string writer) {
     platform::Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
     auto* const any = reinterpret_cast<sockaddr*>(&address);
-    if (!socket || ::bind(socket.number(), any, size) != 0 || ::listen(socket.number(), SOMAXCONN) != 0 ||
+    if (!socket ||
+        ::setsockopt(socket.number(), SOL_SOCKET, SO_SNDBUF, &kSendBuffer, sizeof kSendBuffer) != 0 ||
+        ::bind(socket.number(), any, size) != 0 || ::listen(socket.number(), SOMAXCONN) != 0 ||
         ::getsockname(socket.number(), any, &size) != 0) {
         return platform::system_failure();
     }
     const std::uint16_t port = ntohs(address.sin_port);
-    return DavServer(
-        async::Stream(socket.release()), port,
-        {.host = "127.0.0.1:" + std::to_string(port), .token = std::move(token), .read_only = read_only});
+    return DavServer(async::Stream(socket.release()), port,
+                     {.host = "127.0.0.1:" + std::to_string(port),
+                      .token = std::move(token),
+                      .writer = std::move(writer),
+                      .read_only = read_only});
 }
 
 Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::LineStream& client) {
@@ -120,7 +144,7 @@ Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
     if (reply->status.empty()) co_return;
 
     // File managers take a file that ends too early for a whole one, whatever length they were told, and
-    // delete the original if it was to be moved. So it has to break, also when time or this process runs out.
+    // delete the original if it was to be moved. So it has to break, also when this process ends.
     break_on_closing(descriptor, true);
     const bool is_complete = co_await send_reply(client, *std::move(reply));
     if (!is_complete) co_return;
@@ -130,10 +154,6 @@ Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
     // it yet.
     ::shutdown(descriptor, SHUT_WR);
     co_await async::with_timeout(kFarewell, take_rest(client));
-}
-
-Task<> DavServer::attend(RemoteFolder& folder, async::Stream connection) {
-    co_await async::with_timeout(kConnectionLimit, serve(folder, std::move(connection)));
 }
 
 // Clients are served side by side: a film that is being watched keeps nobody from looking into the folder.
@@ -147,7 +167,7 @@ Task<std::string> DavServer::run(RemoteFolder& folder) {
         if (next.index() == 1) continue;
         auto& connection = std::get<2>(next);
         if (!connection) co_return connection.error().message();
-        clients.spawn(attend(folder, *std::move(connection)));
+        clients.spawn(serve(folder, *std::move(connection)));
     }
 }
 

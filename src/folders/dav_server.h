@@ -15,13 +15,16 @@ namespace pelisto::folders {
 // managers open like any folder. A connection has one request answered.
 class DavServer {
 public:
-    // At a free port of this machine alone.
-    static platform::SystemResult<DavServer> bind(std::string token, bool read_only);
+    // At a free port of this machine alone. The writer is this device, for DavSite.
+    static platform::SystemResult<DavServer> bind(std::string token, bool read_only, std::string writer);
 
     std::uint16_t port() const { return port_; }
 
     // Serves until it can't any more, and tells why.
     async::Task<std::string> run(RemoteFolder& folder);
+
+    // Answers one request, of somebody who may ask.
+    async::Task<> serve(RemoteFolder& folder, async::Stream connection);
 
 private:
     DavServer(async::Stream listener, std::uint16_t port, DavSite site)
@@ -29,8 +32,6 @@ private:
           port_(port),
           site_(std::move(site)) {}
 
-    async::Task<> attend(RemoteFolder& folder, async::Stream connection);
-    async::Task<> serve(RemoteFolder& folder, async::Stream connection);
     async::Task<FolderResult<DavReply>> answer(RemoteFolder& folder, async::LineStream& client);
 
     async::Stream listener_;

@@ -6,6 +6,7 @@
 #include "folders/memory_folder_testing.h"
 
 #include <gmock/gmock.h>
+#include <zlib.h>
 
 namespace pelisto::folders {
 namespace {
@@ -22,7 +23,7 @@ constexpr std::string_view kToken = "0123456789abcdef0123456789abcdef";
 class DavServerTest : public ::testing::Test {
 protected:
     void serve(bool read_only = false) {
-        server_.emplace(DavServer::bind(std::string(kToken), read_only).value());
+        server_.emplace(DavServer::bind(std::string(kToken), read_only, "this computer").value());
         serving_.emplace(async::start(server_->run(folder_)));
     }
 
@@ -94,6 +95,8 @@ TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
     EXPECT_EQ(status("MOVE /c" + destination), "204 No Content");
     EXPECT_EQ(folder_.text("d"), "c");
     EXPECT_EQ(status("COPY /New/d|Destination: /" + std::string(kToken) + "/New/e"), "201 Created");
+    EXPECT_EQ(status("COPY /Yaz/a<b&c.txt" + destination + "\r\nOverwrite: F"), "412 Precondition Failed");
+    EXPECT_EQ(folder_.text("d"), "c");
     EXPECT_EQ(folder_.text("e"), "c");
     EXPECT_EQ(status("DELETE /New"), "409 Conflict");
     EXPECT_EQ(status("DELETE /New/e"), "204 No Content");
@@ -116,6 +119,72 @@ TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
     }
     EXPECT_EQ(status("GET /a|Range: bytes=1-3"), "206 Partial Content");
     EXPECT_EQ(status("GET /a|Range: bytes=10-"), "416 Range Not Satisfiable");
+}
+
+std::string unpacked(std::string_view gzip, std::size_t size) {
+    std::string text(size + 1, ' ');
+    z_stream stream{};
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(gzip.data()));
+    stream.avail_in = static_cast<uInt>(gzip.size());
+    stream.next_out = reinterpret_cast<Bytef*>(text.data());
+    stream.avail_out = static_cast<uInt>(text.size());
+    ::inflateInit2(&stream, 16 + MAX_WBITS);
+    const int end = ::inflate(&stream, Z_FINISH);
+    ::inflateEnd(&stream);
+    text.resize(stream.total_out);
+    return end == Z_STREAM_END && stream.avail_in == 0 ? text : "damaged";
+}
+
+TEST_F(DavServerTest, PacksFilesSoThatTheirEndIsNoticed) {
+    serve();
+    for (const std::size_t size : {1, 65'535, 65'536, 2'500'000}) {
+        std::string text(size, ' ');
+        for (std::size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i / 251 + i);
+        const std::string name = std::to_string(size);
+        folder_.add("", name, text);
+        const std::string answer = send("GET /" + name + "|Accept-Encoding: deflate, gzip");
+        const std::string packed = answer.substr(answer.find("\r\n\r\n") + 4);
+        EXPECT_THAT(answer, HasSubstr("Content-Length: " + std::to_string(packed.size()) + "\r\n"));
+        EXPECT_THAT(answer, HasSubstr("Content-Encoding: gzip\r\n"));
+        EXPECT_TRUE(unpacked(packed, size) == text) << size;
+    }
+    for (const std::string plain :
+         {"HEAD /1|Accept-Encoding: gzip", "GET /1|Accept-Encoding: gzip\r\nRange: bytes=0-0",
+          "GET /1|Accept-Encoding: identity, gzip;q=0"}) {
+        EXPECT_THAT(send(plain), HasSubstr("Content-Length: 1\r\n")) << plain;
+    }
+}
+
+TEST_F(DavServerTest, KeepsTheOldFileUntilTheNewOneIsWhole) {
+    serve();
+    for (const std::string& request :
+         {std::string("PUT /a"), "COPY /b|Destination: /" + std::string(kToken) + "/a"}) {
+        for (const auto error : {v1::NoSpace, v1::AccessDenied}) {
+            int stored = 0;
+            for (int failing = 0, asked = 0; asked >= failing; ++failing) {
+                SCOPED_TRACE(request + " fails at " + std::to_string(failing));
+                std::erase_if(folder_.nodes, [](const auto& node) { return !node.second.name.empty(); });
+                folder_.add("", "a", "old");
+                folder_.add("", "b", "new");
+                for (auto& [id, node] : folder_.nodes) node.mode = 0640;
+                asked = 0;
+                folder_.trouble = [&] { return asked++ == failing ? error : v1::None; };
+
+                const std::string end = status(request, request.starts_with("PUT") ? "new" : "");
+                if (end == "204 No Content") ++stored;
+                EXPECT_EQ(folder_.text("a"), end == "204 No Content" ? "new" : "old") << end;
+                EXPECT_EQ(folder_.nodes.size(), 3);
+                for (const auto& [id, node] : folder_.nodes) EXPECT_EQ(node.mode, 0640);
+                EXPECT_TRUE(folder_.open_files.empty());
+            }
+            // What a device refuses, our name or the new file's way to its place, is done without it.
+            EXPECT_EQ(stored, error == v1::AccessDenied ? 3 : 1);
+        }
+    }
+
+    folder_.trouble = nullptr;
+    for (auto& [id, node] : folder_.nodes) node.mode = 0440;
+    EXPECT_EQ(status("PUT /a", "newer"), "403 Forbidden");
 }
 
 TEST_F(DavServerTest, TellsWhyItCannot) {
@@ -146,7 +215,7 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
                                           {v1::Timeout, "503 Service Unavailable"},
                                           {v1::IoError, "502 Bad Gateway"},
                                           {v1::Cancelled, ""}}) {
-        folder_.failure = error;
+        folder_.trouble = [error] { return error; };
         EXPECT_EQ(status("GET /Yaz/a"), expected);
     }
 }
@@ -219,10 +288,36 @@ TEST_F(DavServerTest, OutlivesItsClients) {
     }
     loop_.run(wait(1s));
     EXPECT_TRUE(folder_.open_files.empty());
+    EXPECT_EQ(folder_.nodes.size(), 2);
+    EXPECT_EQ(folder_.text("a")->size(), 64 << 20);
 
     folder_.is_gone.cancel();
     EXPECT_EQ(loop_.run([](auto& serving) -> Task<std::string> { co_return co_await serving; }(*serving_)),
               "remote folder connection closed");
+}
+
+TEST_F(DavServerTest, HasTimeForThoseWhoAreSlow) {
+    serve();
+    folder_.add("", "a", std::string(64 << 20, 'x'));
+    const std::string address = "/" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n";
+    async::LineStream reader = connect();
+    async::LineStream writer = connect();
+    loop_.run(reader.write("GET " + address + "\r\n"));
+    loop_.run(writer.write("PUT " + address + "Content-Length: 5\r\n\r\n"));
+    EXPECT_EQ(status("HEAD /a"), "200 OK");
+    Bytes piece(1 << 20);
+    for (const std::string_view byte : {"1", "2", "3", "4"}) {
+        loop_.run(wait(119s));
+        EXPECT_TRUE(loop_.run(writer.write(byte)));
+        for (std::ptrdiff_t left = 8 << 20; left > 0;) {
+            const std::ptrdiff_t size = loop_.run(reader.read_some(piece));
+            ASSERT_GT(size, 0);
+            left -= size;
+        }
+    }
+    EXPECT_TRUE(loop_.run(testing::ask(std::move(reader), "")).ends_with("xx"));
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(writer), "5"))), "204 No Content");
+    EXPECT_EQ(folder_.text("a"), "12345");
 }
 
 TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
@@ -231,9 +326,15 @@ TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
     async::LineStream slow = connect();
     loop_.run(slow.write(head + "Content-Length: 10\r\n\r\n12345"));
     loop_.run(wait(1s));
+    auto late = async::start(testing::ask(connect(), head + "Content-Length: 3\r\n\r\nold"));
+    loop_.run(wait(60s));
+    loop_.run(slow.write("6"));
+    loop_.run(wait(61s));
+    EXPECT_EQ(status_of(loop_.run([](auto& last) -> Task<std::string> { co_return co_await last; }(late))),
+              "423 Locked");
     auto next = async::start(testing::ask(connect(), head + "Content-Length: 3\r\n\r\nnew"));
     loop_.run(wait(1s));
-    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), "67890"))), "201 Created");
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), "7890"))), "201 Created");
     EXPECT_EQ(status_of(loop_.run([](auto& last) -> Task<std::string> { co_return co_await last; }(next))),
               "204 No Content");
     EXPECT_EQ(folder_.text("a"), "new");

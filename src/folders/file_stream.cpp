@@ -15,7 +15,30 @@ using namespace std::chrono_literals;
 using async::Task;
 using Header = v1::FolderFrameHeader;
 
-constexpr Duration kPatience = 30s;
+constexpr Duration kLongestSilence = 30s;
+
+// This and receive() go on for as long as something passes: a piece may take its time on a slow line.
+Task<FolderResult<void>> send(quic::Stream& stream, ByteView bytes) {
+    while (!bytes.empty()) {
+        const auto count = co_await async::with_timeout(kLongestSilence, stream.write_some(bytes));
+        if (!count) co_return std::unexpected(v1::Timeout);
+        if (!*count) co_return std::unexpected(v1::Offline);
+        bytes = bytes.subspan(**count);
+    }
+    co_return FolderResult<void>();
+}
+
+Task<FolderResult<Bytes>> receive(quic::Stream& stream, std::size_t size) {
+    Bytes bytes(size);
+    for (std::size_t filled = 0; filled < size;) {
+        const auto count =
+            co_await async::with_timeout(kLongestSilence, stream.read_some(std::span(bytes).subspan(filled)));
+        if (!count) co_return std::unexpected(v1::Timeout);
+        if (!*count || **count == 0) co_return std::unexpected(v1::Offline);
+        filled += **count;
+    }
+    co_return bytes;
+}
 
 bool is_answer(const Header& reply, const Header& request) {
     const bool reads = request.kind() == Header::Read;
@@ -42,33 +65,29 @@ Task<std::ptrdiff_t> FrameBytes::read_some(std::span<std::uint8_t> to) {
     co_return count ? static_cast<std::ptrdiff_t>(*count) : -ECONNRESET;
 }
 
-Task<FolderResult<FileStream::Frame>> FileStream::converse(quic::Stream& stream, Header request,
-                                                           ByteView payload) {
-    auto frame = proto::encode_stream_header(request);
-    if (!frame) co_return std::unexpected(v1::ProtocolError);
-    frame->insert(frame->end(), payload.begin(), payload.end());
-    const auto written = co_await quic::write_all(stream, *std::move(frame));
-    if (!written) co_return std::unexpected(v1::Offline);
+Task<FolderResult<Bytes>> FileStream::converse(quic::Stream& stream, Header request, ByteView payload) {
+    const auto encoded = proto::encode_stream_header(request);
+    if (!encoded) co_return std::unexpected(v1::ProtocolError);
+    for (const ByteView part : {ByteView(*encoded), payload}) {
+        const auto sent = co_await send(stream, part);
+        if (!sent) co_return std::unexpected(sent.error());
+    }
 
     FrameBytes bytes{stream};
-    const auto header = co_await proto::read_stream_header(bytes);
-    if (!header || !is_answer(*header, request)) co_return std::unexpected(v1::ProtocolError);
-    if (header->kind() == Header::Failed) co_return std::unexpected(why(*header));
-    Frame reply{*header, Bytes(header->payload_bytes())};
-    const auto read = co_await quic::read_all(stream, reply.payload);
-    if (!read || *read < reply.payload.size()) co_return std::unexpected(v1::Offline);
-    co_return reply;
+    const auto header = co_await async::with_timeout(kLongestSilence, proto::read_stream_header(bytes));
+    if (!header) co_return std::unexpected(v1::Timeout);
+    if (!*header || !is_answer(**header, request)) co_return std::unexpected(v1::ProtocolError);
+    if ((*header)->kind() == Header::Failed) co_return std::unexpected(why(**header));
+    co_return co_await receive(stream, (*header)->payload_bytes());
 }
 
 // A stream whose exchange failed, or was given up half-way, is of no use any more.
-Task<FolderResult<FileStream::Frame>> FileStream::exchange(Header request, ByteView payload) {
+Task<FolderResult<Bytes>> FileStream::exchange(Header request, ByteView payload) {
     auto stream = std::exchange(stream_, std::nullopt);
     if (!stream) co_return std::unexpected(v1::Offline);
-    auto reply =
-        co_await async::with_timeout(kPatience, converse(stream->bytes(), std::move(request), payload));
-    if (!reply) co_return std::unexpected(v1::Timeout);
-    if (*reply) stream_ = std::move(stream);
-    co_return *std::move(reply);
+    auto reply = co_await converse(stream->bytes(), std::move(request), payload);
+    if (reply) stream_ = std::move(stream);
+    co_return reply;
 }
 
 Task<FolderResult<Bytes>> FileStream::read(std::uint64_t offset, std::size_t most) {
@@ -76,9 +95,7 @@ Task<FolderResult<Bytes>> FileStream::read(std::uint64_t offset, std::size_t mos
     request.set_kind(Header::Read);
     request.set_offset(offset);
     request.set_payload_bytes(static_cast<std::uint32_t>(most));
-    auto reply = co_await exchange(std::move(request), {});
-    if (!reply) co_return failure(reply);
-    co_return std::move(reply->payload);
+    return exchange(std::move(request), {});
 }
 
 Task<FolderResult<void>> FileStream::write(std::uint64_t offset, ByteView bytes) {

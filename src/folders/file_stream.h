@@ -1,14 +1,14 @@
 #pragma once
 
-#include "async/channel.h"
+#include "folders/farewells.h"
 #include "folders/remote_folder.h"
 #include "link/data_stream.h"
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
-#include <string>
 #include <utility>
 
 namespace pelisto::folders {
@@ -20,27 +20,25 @@ struct FrameBytes {
     quic::Stream stream;
 };
 
-// That a file is open on another device: its handle, which is told as unused in the end.
+// That a file is open on another device, which is told in the end that it isn't needed any more.
 class OpenHandle {
 public:
-    OpenHandle(async::Sender<std::string> unused, std::string handle)
-        : unused_(std::move(unused)),
-          handle_(std::move(handle)) {}
-    OpenHandle(OpenHandle&& other) noexcept
-        : unused_(std::move(other.unused_)),
-          handle_(std::exchange(other.handle_, "")) {}
+    OpenHandle(std::shared_ptr<Farewells> farewells, v1::FolderStop stop)
+        : farewells_(std::move(farewells)),
+          stop_(std::move(stop)) {}
+    OpenHandle(OpenHandle&&) noexcept = default;
     OpenHandle& operator=(OpenHandle&&) = delete;
     ~OpenHandle() {
-        if (!handle_.empty()) unused_.try_send(handle_);
+        if (farewells_) farewells_->add(std::move(stop_));
     }
 
 private:
-    async::Sender<std::string> unused_;
-    std::string handle_;
+    std::shared_ptr<Farewells> farewells_;
+    v1::FolderStop stop_;
 };
 
-// The contents of a file that is open on another device, over the stream that carries them. Each read and
-// write has 30 seconds.
+// The contents of a file that is open on another device, over the stream that carries them. A read or write
+// fails after 30 seconds in which nothing of it has passed.
 class FileStream final : public RemoteFile {
 public:
     FileStream(OpenHandle open, link::DataStream stream)
@@ -51,13 +49,10 @@ public:
     async::Task<FolderResult<void>> write(std::uint64_t offset, ByteView bytes) override;
 
 private:
-    struct Frame {
-        v1::FolderFrameHeader header;
-        Bytes payload{};
-    };
-    static async::Task<FolderResult<Frame>> converse(quic::Stream& stream, v1::FolderFrameHeader request,
+    // Gives what the answer has of the file.
+    static async::Task<FolderResult<Bytes>> converse(quic::Stream& stream, v1::FolderFrameHeader request,
                                                      ByteView payload);
-    async::Task<FolderResult<Frame>> exchange(v1::FolderFrameHeader request, ByteView payload);
+    async::Task<FolderResult<Bytes>> exchange(v1::FolderFrameHeader request, ByteView payload);
 
     OpenHandle open_;
     std::optional<link::DataStream> stream_;  // until a failure

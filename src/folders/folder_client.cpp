@@ -14,8 +14,6 @@ using namespace std::chrono_literals;
 using async::Task;
 
 constexpr Duration kPatience = 30s;
-constexpr std::size_t kMostToClose = 1024;
-constexpr std::uint32_t kModeOfFiles = 0600;
 
 // The handle that an answer of this session tells, if it does.
 std::string handle_in(const proto::Body& message, std::string_view session) {
@@ -29,13 +27,9 @@ std::string handle_in(const proto::Body& message, std::string_view session) {
 }  // namespace
 
 FolderClient::FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route)
-    : FolderClient(std::move(link), std::move(route), async::queue<std::string>(kMostToClose)) {}
-
-FolderClient::FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route, Handles unused)
     : link_(std::move(link)),
       route_(std::move(route)),
-      unused_(std::move(unused.first)),
-      closer_(async::start(close_files(std::move(unused.second)))),
+      saying_farewell_(async::start(farewells_->say(link_))),
       reader_(async::start(read_messages())) {}
 
 // ---- Questions and answers ----
@@ -51,7 +45,7 @@ Task<> FolderClient::read_messages() {
 
         // What was opened for somebody who has gone meanwhile is open all the same.
         std::string handle = handle_in(message, session_);
-        if (is_opaque_id(handle)) unused_.try_send(handle);
+        if (is_opaque_id(handle)) farewells_->add(stop(std::move(handle)));
     }
     question_.reset();
     gone_.cancel();
@@ -69,6 +63,7 @@ Task<FolderResult<Answer>> FolderClient::ask(proto::Body request,
             return candidate && is_answer(*candidate);
         },
         std::move(reply));
+    co_await farewells_->said();  // not everywhere can a file be renamed while it is open
     const auto sent = co_await link_->send(std::move(request));
     if (!sent) co_return std::unexpected(v1::Offline);
     const auto message = co_await async::with_timeout(kPatience, std::move(answer));
@@ -131,7 +126,10 @@ Task<FolderResult<void>> FolderClient::mount(std::string share, bool read_only) 
 }
 
 Task<FolderResult<void>> FolderClient::unmount() {
-    return stop("");
+    co_await farewells_->said();
+    const auto sent = co_await link_->send(stop(""));
+    if (!sent) co_return std::unexpected(v1::Offline);
+    co_return FolderResult<void>();
 }
 
 Task<FolderResult<v1::FolderOpResult>> FolderClient::request(v1::FolderOpRequest operation) {
@@ -152,12 +150,13 @@ Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::open(std::string node,
     co_return co_await attach(opened->handle_id(), opened->attrs());
 }
 
-Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::create(std::string parent, std::string name) {
+Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::create(std::string parent, std::string name,
+                                                                std::uint32_t mode) {
     v1::FolderOpRequest request;
     v1::FolderOpRequest::Create& create = *request.mutable_create();
     create.set_parent_node_id(std::move(parent));
     create.set_name(std::move(name));
-    create.set_mode(kModeOfFiles);
+    create.set_mode(mode);
     create.set_exclusive(true);
     const auto created = co_await ask_in_session<v1::FolderOpResult>(std::move(request));
     if (!created) co_return std::unexpected(created.error());
@@ -167,24 +166,28 @@ Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::create(std::string pare
 Task<FolderResult<RemoteFolder::OpenFile>> FolderClient::attach(std::string handle,
                                                                 v1::FolderAttrs attributes) {
     if (!is_opaque_id(handle)) co_return std::unexpected(v1::ProtocolError);
-    OpenHandle open(unused_, handle);
+    OpenHandle open(farewells_, stop(handle));
     auto stream = co_await link_->open_stream("folder_" + session_ + '_' + handle);
     if (!stream) co_return std::unexpected(v1::Offline);
     co_return OpenFile{std::move(attributes), std::move(handle),
                        std::make_unique<FileStream>(std::move(open), *std::move(stream))};
 }
 
-Task<FolderResult<void>> FolderClient::stop(std::string handle) {
+void FolderClient::discard(std::string parent, std::string name) {
+    v1::FolderOpRequest request;
+    request.set_session_id(session_);
+    request.set_op_id(++last_number_);
+    request.mutable_remove()->set_parent_node_id(std::move(parent));
+    request.mutable_remove()->set_name(std::move(name));
+    farewells_->add(std::move(request));
+}
+
+// Of a file, or of the whole session if no handle is named.
+v1::FolderStop FolderClient::stop(std::string handle) const {
     v1::FolderStop request;
     request.set_session_id(session_);
     request.set_handle_id(std::move(handle));
-    const auto sent = co_await link_->send(std::move(request));
-    if (!sent) co_return std::unexpected(v1::Offline);
-    co_return FolderResult<void>();
-}
-
-Task<> FolderClient::close_files(async::Receiver<std::string> handles) {
-    while (auto handle = co_await handles.recv()) co_await stop(*std::move(handle));
+    return request;
 }
 
 }  // namespace pelisto::folders

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/async.h"
+#include "folders/farewells.h"
 #include "folders/remote_folder.h"
 #include "link/link_router.h"
 #include "link/link_session.h"
@@ -36,13 +37,12 @@ public:
     const std::string& root() const override { return root_; }
     async::Task<FolderResult<v1::FolderOpResult>> request(v1::FolderOpRequest operation) override;
     async::Task<FolderResult<OpenFile>> open(std::string node, v1::FolderOpenRequest::Mode mode) override;
-    async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name) override;
+    async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name,
+                                               std::uint32_t mode) override;
+    void discard(std::string parent, std::string name) override;
     async::CancelToken::Cancelled gone() const override { return gone_.cancelled(); }
 
 private:
-    using Handles = std::pair<async::Sender<std::string>, async::Receiver<std::string>>;
-    FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route, Handles unused);
-
     struct Question {
         std::function<bool(const proto::Body& message)> is_answer;
         async::Reply<proto::Body> reply;
@@ -53,8 +53,7 @@ private:
     template <class Answer, class Request>
     async::Task<FolderResult<Answer>> ask_in_session(Request request);
     async::Task<FolderResult<OpenFile>> attach(std::string handle, v1::FolderAttrs attributes);
-    async::Task<FolderResult<void>> stop(std::string handle);
-    async::Task<> close_files(async::Receiver<std::string> handles);
+    v1::FolderStop stop(std::string handle) const;
     async::Task<> read_messages();
 
     const std::shared_ptr<link::PeerLink> link_;
@@ -67,8 +66,8 @@ private:
     async::Mutex asking_;
     std::optional<Question> question_;  // the latest, also when whoever asked has gone
 
-    async::Sender<std::string> unused_;  // handles of files that nobody needs any more
-    async::Running<void> closer_;
+    const std::shared_ptr<Farewells> farewells_ = std::make_shared<Farewells>();
+    async::Running<void> saying_farewell_;
     async::Running<void> reader_;
 };
 

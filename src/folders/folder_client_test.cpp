@@ -1,5 +1,7 @@
 #include "folders/folder_client.h"
 
+#include "folders/dav_client_testing.h"
+#include "folders/dav_server.h"
 #include "folders/folder_host_testing.h"
 #include "link/devices_testing.h"
 #include "link/link_feature.h"
@@ -18,17 +20,19 @@ using Header = v1::FolderFrameHeader;
 
 // Two devices with a link between them. The second one shares a folder.
 struct Pair {
-    static Task<std::unique_ptr<Pair>> make() {
-        auto pair = std::make_unique<Pair>();
+    explicit Pair(const LinkedDevices::Network::Line& line) : devices(2, line) {}
+    static Task<std::unique_ptr<Pair>> make(LinkedDevices::Network::Line line = {.delay = 5ms}) {
+        auto pair = std::make_unique<Pair>(line);
         pair->one = co_await pair->devices.join(1);
         pair->other = co_await pair->devices.join(2, {testing::kSharesFolders});
         pair->host = std::make_unique<FolderHost>(pair->other);
-        pair->link = (co_await pair->one->ensure_connected(LinkedDevices::id(2), false)).value();
+        co_await pair->connect();
         co_return pair;
     }
+    Task<> connect() { link = (co_await one->ensure_connected(LinkedDevices::id(2), false)).value(); }
     FolderClient claim() const { return {link, link->claim(link::LinkFeature::Folder, false).value()}; }
 
-    LinkedDevices devices{2};
+    LinkedDevices devices;
     std::shared_ptr<link::LinkSession> one;
     std::shared_ptr<link::LinkSession> other;
     std::unique_ptr<FolderHost> host;
@@ -76,7 +80,7 @@ Task<> work() {
     }
     EXPECT_EQ(host.folder.text("a"), std::string(2 << 20, 'x'));
 
-    const auto created = co_await folder.create(folder.root(), "b");
+    const auto created = co_await folder.create(folder.root(), "b", 0600);
     EXPECT_TRUE(created);
     {
         const auto given_up =
@@ -148,10 +152,15 @@ Task<> wait_in_vain() {
     const auto pair = co_await Pair::make();
     FolderClient folder = pair->claim();
     co_await folder.mount(std::string(FolderHost::kShare), true);
+    const auto file = co_await folder.create(folder.root(), "b", 0600);
     pair->host->is_silent = true;
-    const async::Instant start = async::MonoClock::now();
+    async::Instant start = async::MonoClock::now();
     const auto late = co_await folder.request(lookup(folder, "a"));
     EXPECT_EQ(late.error(), v1::Timeout);
+    EXPECT_EQ(async::MonoClock::now() - start, 30s);
+    start = async::MonoClock::now();
+    const auto read = co_await file->contents->read(0, 1);
+    EXPECT_EQ(read.error(), v1::Timeout);
     EXPECT_EQ(async::MonoClock::now() - start, 30s);
 
     pair->link->close();
@@ -162,6 +171,63 @@ Task<> wait_in_vain() {
 
 TEST(FolderClient, DoesNotWaitForEver) {
     run(wait_in_vain());
+}
+
+Task<> be_slow() {
+    const auto pair = co_await Pair::make({.delay = 5ms, .bytes_a_second = 20'000});
+    FolderClient folder = pair->claim();
+    co_await folder.mount(std::string(FolderHost::kShare), false);
+    const auto file = co_await folder.create(folder.root(), "a", 0600);
+    const auto written = co_await file->contents->write(0, Bytes(proto::kLargestPayload, 'x'));
+    EXPECT_TRUE(written);
+    const auto read = co_await file->contents->read(0, proto::kLargestPayload);
+    EXPECT_EQ(read->size(), proto::kLargestPayload);
+    EXPECT_GT(async::MonoClock::now() - async::Instant(), 100s);
+}
+
+TEST(FolderClient, HasTimeForSlowLines) {
+    run(be_slow());
+}
+
+// Stores "new", and so long after the beginning ends the link. Whether it was stored in time. A client that
+// has said that there is more to come leaves then.
+Task<bool> store_for(Pair& pair, Duration time, int length = 3) {
+    co_await pair.connect();
+    FolderClient folder = pair.claim();
+    co_await folder.mount(std::string(FolderHost::kShare), false);
+    auto server = DavServer::bind(std::string(32, 'a'), false, "this computer").value();
+    const auto serving = async::start(server.run(folder));
+    const std::string request = "PUT /" + std::string(32, 'a') +
+                                "/a HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(server.port()) +
+                                "\r\nContent-Length: " + std::to_string(length) + "\r\n\r\nnew";
+    auto storing = async::start(testing::ask(testing::connect_to(server.port()), request));
+    const auto answer = co_await async::with_timeout(time, storing);
+    storing.stop();
+    if (length > 3) co_await async::sleep(1s);
+    pair.link->close();
+    co_await async::sleep(1s);
+    co_return answer && answer->contains(" 204 ");
+}
+
+Task<> break_everywhere() {
+    const auto pair = co_await Pair::make();
+    testing::MemoryFolder& folder = pair->host->folder;
+    folder.add("", "a", "old");
+    co_await store_for(*pair, 1s, 4);
+    EXPECT_EQ(folder.text("a"), "old");
+    EXPECT_EQ(folder.nodes.size(), 2);
+
+    bool is_stored = false;
+    for (Duration time{}; !is_stored; time += 4ms) {
+        is_stored = co_await store_for(*pair, time);
+        const std::string text = folder.text("a").value_or("none");
+        EXPECT_TRUE(text == "new" || (text == "old" && !is_stored)) << text;
+    }
+    EXPECT_EQ(folder.nodes.size(), 2) << "What a lost link has left goes the next time.";
+}
+
+TEST(FolderClient, LeavesTheOldFileOrTheNewOneWhereverItBreaks) {
+    run(break_everywhere());
 }
 
 }  // namespace

@@ -87,18 +87,24 @@ Task<> FolderHost::serve_file(link::DataStream stream) {
     for (;;) {
         const auto request = co_await proto::read_stream_header(bytes);
         if (!request) co_return;
+        if (is_silent) co_await async::CancelToken().cancelled();
         Header answer;
         answer.set_offset(request->offset());
         answer.set_seq(request->seq());
         Bytes payload(request->kind() == Header::Write ? request->payload_bytes() : 0);
         if (request->kind() == Header::Write) {
             co_await quic::read_all(stream.bytes(), payload);
-            co_await file->write(request->offset(), payload);
+            const auto written = co_await file->write(request->offset(), payload);
             payload.clear();
-            answer.set_kind(Header::WriteDone);
+            answer.set_kind(written ? Header::WriteDone : Header::Failed);
+            if (!written) answer.set_error(written.error());
         } else {
-            payload = (co_await file->read(request->offset(), request->payload_bytes())).value();
-            answer.set_kind(payload.empty() ? Header::EndOfFile : Header::ReadData);
+            auto read = co_await file->read(request->offset(), request->payload_bytes());
+            if (!read) answer.set_error(read.error());
+            payload = std::move(read).value_or(Bytes());
+            answer.set_kind(answer.error() != v1::None ? Header::Failed
+                            : payload.empty()          ? Header::EndOfFile
+                                                       : Header::ReadData);
             answer.set_payload_bytes(static_cast<std::uint32_t>(payload.size()));
         }
         if (lie_of_frame) lie_of_frame(answer);

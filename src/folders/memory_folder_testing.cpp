@@ -12,23 +12,30 @@ namespace {
 
 class MemoryFile final : public RemoteFile {
 public:
-    MemoryFile(std::string& text, std::function<void()> closed) : text_(text), closed_(std::move(closed)) {}
+    using Find = std::function<FolderResult<std::string*>()>;
+    MemoryFile(Find text, std::function<void()> closed)
+        : text_(std::move(text)),
+          closed_(std::move(closed)) {}
     MemoryFile(const MemoryFile&) = delete;
     MemoryFile& operator=(const MemoryFile&) = delete;
     ~MemoryFile() override { closed_(); }
 
     Task<FolderResult<Bytes>> read(std::uint64_t offset, std::size_t most) override {
-        const std::string_view rest = std::string_view(text_).substr(std::min(offset, text_.size()), most);
+        auto text = text_();
+        if (!text) co_return failure(text);
+        const auto rest = std::string_view(**text).substr(std::min(offset, (*text)->size()), most);
         co_return Bytes(rest.begin(), rest.end());
     }
     Task<FolderResult<void>> write(std::uint64_t offset, ByteView bytes) override {
-        if (text_.size() < offset + bytes.size()) text_.resize(offset + bytes.size());
-        std::ranges::copy(bytes, text_.begin() + static_cast<std::ptrdiff_t>(offset));
+        auto text = text_();
+        if (!text) co_return failure(text);
+        if ((*text)->size() < offset + bytes.size()) (*text)->resize(offset + bytes.size());
+        std::ranges::copy(bytes, (*text)->begin() + static_cast<std::ptrdiff_t>(offset));
         co_return FolderResult<void>();
     }
 
 private:
-    std::string& text_;
+    Find text_;
     std::function<void()> closed_;
 };
 
@@ -42,9 +49,10 @@ std::string MemoryFolder::new_id() const {
     return request_id().value();
 }
 
-std::string MemoryFolder::make(std::string parent, std::string name, std::optional<std::string> text) {
+std::string MemoryFolder::make(std::string parent, std::string name, std::optional<std::string> text,
+                               std::uint32_t mode) {
     const std::string id = new_id();
-    nodes[id] = {std::move(parent), std::move(name), std::move(text)};
+    nodes[id] = {std::move(parent), std::move(name), std::move(text), mode};
     return id;
 }
 
@@ -74,6 +82,7 @@ v1::FolderAttrs MemoryFolder::attributes(const std::string& node) const {
     attributes.set_size(text ? text->size() : 0);
     attributes.set_modified_ms(1'700'000'000'000);
     attributes.set_created_ms(1'500);
+    attributes.set_mode(nodes.at(node).mode);
     return attributes;
 }
 
@@ -107,8 +116,9 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
         case v1::FolderOpRequest::kCreate: {
             const auto& create = operation.create();
             if (!child(create.parent_node_id(), create.name()).empty()) return v1::Exists;
-            const std::string node = make(create.parent_node_id(), create.name(),
-                                          create.directory() ? std::nullopt : std::optional(std::string()));
+            const std::string node =
+                make(create.parent_node_id(), create.name(),
+                     create.directory() ? std::nullopt : std::optional(std::string()), create.mode());
             *result.mutable_attrs() = attributes(node);
             if (create.directory()) return v1::None;
             result.set_handle_id(open_handle(node, v1::FolderOpenRequest::Write));
@@ -116,6 +126,7 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
         }
         case v1::FolderOpRequest::kRemove: {
             const std::string node = child(operation.remove().parent_node_id(), operation.remove().name());
+            if (node.empty()) return v1::NotFound;
             const bool has_children =
                 std::ranges::any_of(nodes, [&](const auto& entry) { return entry.second.parent == node; });
             if (has_children) return v1::NotEmpty;
@@ -128,6 +139,9 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
             const std::string old = child(rename.new_parent_node_id(), rename.new_name());
             if (node.empty()) return v1::NotFound;
             if (!old.empty() && !rename.replace()) return v1::Exists;
+            const bool is_open =
+                std::ranges::any_of(open_files, [&](const auto& file) { return file.second == node; });
+            if (is_open) return v1::Busy;  // as Windows has it
             if (!old.empty() && old != node) nodes.erase(old);
             nodes[node].parent = rename.new_parent_node_id();
             nodes[node].name = rename.new_name();
@@ -141,7 +155,8 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
 
 Task<FolderResult<v1::FolderOpResult>> MemoryFolder::request(v1::FolderOpRequest operation) {
     v1::FolderOpResult result;
-    const v1::FolderError error = failure ? *failure : carry_out(operation, result);
+    v1::FolderError error = trouble_now();
+    if (error == v1::None) error = carry_out(operation, result);
     if (error != v1::None) co_return std::unexpected(error);
     if (lie) lie(result);
     co_return result;
@@ -155,22 +170,41 @@ std::string MemoryFolder::open_handle(const std::string& node, v1::FolderOpenReq
 }
 
 std::unique_ptr<RemoteFile> MemoryFolder::contents(const std::string& handle) {
-    return std::make_unique<MemoryFile>(*nodes.at(open_files.at(handle)).text, [] {});
+    return open_contents(handle, [] {});
 }
 
-RemoteFolder::OpenFile MemoryFolder::open_file(const std::string& node, v1::FolderOpenRequest::Mode mode) {
-    const std::string handle = open_handle(node, mode);
-    return {attributes(node), handle,
-            std::make_unique<MemoryFile>(*nodes.at(node).text, [this, handle] { open_files.erase(handle); })};
+std::unique_ptr<RemoteFile> MemoryFolder::open_contents(const std::string& handle,
+                                                        std::function<void()> closed) {
+    const auto find = [this, node = open_files.at(handle)]() -> FolderResult<std::string*> {
+        if (const auto error = trouble_now(); error != v1::None) return std::unexpected(error);
+        if (!nodes.contains(node)) return std::unexpected(v1::IoError);
+        return &*nodes.at(node).text;
+    };
+    return std::make_unique<MemoryFile>(find, std::move(closed));
+}
+
+FolderResult<RemoteFolder::OpenFile> MemoryFolder::open_file(const std::string& node,
+                                                             v1::FolderOpenRequest::Mode mode) {
+    std::string handle = open_handle(node, mode);
+    auto contents = open_contents(handle, [this, handle] { open_files.erase(handle); });
+    return OpenFile{attributes(node), std::move(handle), std::move(contents)};
 }
 
 Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::open(std::string node,
                                                               v1::FolderOpenRequest::Mode mode) {
+    if (const auto error = trouble_now(); error != v1::None) co_return std::unexpected(error);
     co_return open_file(node, mode);
 }
 
-Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::create(std::string parent, std::string name) {
-    co_return open_file(make(std::move(parent), std::move(name), ""), v1::FolderOpenRequest::Write);
+Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::create(std::string parent, std::string name,
+                                                                std::uint32_t mode) {
+    if (const auto error = trouble_now(); error != v1::None) co_return std::unexpected(error);
+    if (!child(parent, name).empty()) co_return std::unexpected(v1::Exists);
+    co_return open_file(make(std::move(parent), std::move(name), "", mode), v1::FolderOpenRequest::Write);
+}
+
+void MemoryFolder::discard(std::string parent, std::string name) {
+    nodes.erase(child(parent, name));
 }
 
 }  // namespace pelisto::folders::testing

@@ -25,7 +25,9 @@ public:
     const std::string& root() const override { return root_; }
     async::Task<FolderResult<v1::FolderOpResult>> request(v1::FolderOpRequest operation) override;
     async::Task<FolderResult<OpenFile>> open(std::string node, v1::FolderOpenRequest::Mode mode) override;
-    async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name) override;
+    async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name,
+                                               std::uint32_t mode) override;
+    void discard(std::string parent, std::string name) override;
     async::CancelToken::Cancelled gone() const override { return is_gone.cancelled(); }
 
     // For whoever shares it: opens a file until its handle is taken out of `open_files`, and gives what such
@@ -39,19 +41,23 @@ public:
         std::string parent;
         std::string name;
         std::optional<std::string> text{};  // of a file
+        std::uint32_t mode = 0;
     };
     std::map<std::string, Node> nodes;
     std::map<std::string, std::string> open_files;             // their nodes, by handle
     std::function<void(v1::FolderOpResult& result)> lie = {};  // told in place of the truth
-    std::optional<v1::FolderError> failure;                    // of whatever is asked
+    std::function<v1::FolderError()> trouble = {};             // asked before anything is done
     async::CancelToken is_gone;
 
 private:
     std::string new_id() const;
-    std::string make(std::string parent, std::string name, std::optional<std::string> text);
+    std::string make(std::string parent, std::string name, std::optional<std::string> text,
+                     std::uint32_t mode = 0);
     std::string child(std::string_view parent, std::string_view name) const;  // empty if there is none
     v1::FolderError carry_out(const v1::FolderOpRequest& operation, v1::FolderOpResult& result);
-    OpenFile open_file(const std::string& node, v1::FolderOpenRequest::Mode mode);
+    std::unique_ptr<RemoteFile> open_contents(const std::string& handle, std::function<void()> closed);
+    FolderResult<OpenFile> open_file(const std::string& node, v1::FolderOpenRequest::Mode mode);
+    v1::FolderError trouble_now() const { return trouble ? trouble() : v1::None; }
     void list(const v1::FolderOpRequest::Readdir& page, v1::FolderOpResult& result) const;
 
     const std::string root_ = new_id();

@@ -51,6 +51,16 @@ bool shares_folders(const std::vector<DeviceRecord>& devices, const model::Devic
     return device != devices.end() && !device->fields.revoked && device->has(kSharesFolders);
 }
 
+// Whoever chooses one has nowhere else to look up its identifier.
+std::string describe(const std::vector<v1::FolderShare>& shares) {
+    std::string text;
+    for (const v1::FolderShare& share : shares) {
+        if (!text.empty()) text += ", ";
+        text += share.display_name() + " = " + share.share_id();
+    }
+    return text;
+}
+
 Task<EngineResult<v1::FolderShare>> find_share(FolderClient& folder, std::string id) {
     const auto shares = co_await folder.shares();
     if (!shares) {
@@ -60,16 +70,18 @@ Task<EngineResult<v1::FolderShare>> find_share(FolderClient& folder, std::string
     }
     const auto share = std::ranges::find(*shares, id, &v1::FolderShare::share_id);
     if (share == shares->end()) {
+        log::warn(kTarget, "The device has other folders than the one in folder_mounts",
+                  {{"wanted", id}, {"folders", describe(*shares)}});
         co_return std::unexpected(EngineError::LocalSetup("remote folder is not published to this device"));
     }
     co_return *share;
 }
 
-Task<EngineError> show(FolderClient& folder, const v1::FolderShare& share, bool read_only,
+Task<EngineError> show(FolderClient& folder, const v1::FolderShare& share, bool read_only, std::string writer,
                        std::shared_ptr<Bookmarks> bookmarks) {
     const auto token = engine::files::random_id();
     if (!token) co_return RandomError();
-    auto server = DavServer::bind(*token, read_only);
+    auto server = DavServer::bind(*token, read_only, std::move(writer));
     if (!server) co_return webdav_error(server.error().message());
 
     const NetworkLocation location(std::move(bookmarks), {.port = server->port(),
@@ -111,7 +123,8 @@ Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
         log::warn(kTarget, "Remote folder mount failed", {{"error", v1::FolderError_Name(mounted.error())}});
         co_return std::unexpected(EngineError::Temporary("remote folder mount failed"));
     }
-    auto error = co_await show(folder, *share, read_only, std::move(bookmarks));
+    auto error =
+        co_await show(folder, *share, read_only, std::string(account.local.id.text()), std::move(bookmarks));
     co_await async::with_timeout(kFarewell, folder.unmount());
     co_return std::unexpected(std::move(error));
 }

@@ -43,12 +43,12 @@ public:
         return sessions_.at(device)->connected(LinkedDevices::id(1));
     }
 
-    Task<Task<EngineResult<void>>> run() {
+    Task<Task<EngineResult<void>>> run(bool writable) {
         engine::AccountContext context = account_.context;
         context.link = co_await devices_.join(1);
         const auto feature = show_folders(
             LinkedDevices::id(1),
-            {{LinkedDevices::id(2), kShare, true}, {LinkedDevices::id(3), std::string(32, 'd'), true}},
+            {{LinkedDevices::id(2), kShare, writable}, {LinkedDevices::id(3), std::string(32, '0')}},
             std::make_shared<Bookmarks>(folder_ / "bookmarks"));
         co_return feature->run(std::move(context));
     }
@@ -71,15 +71,18 @@ private:
 };
 
 Task<> come_and_go(cloud::testing::TestFleet& fleet) {
+    const pelisto::testing::LogCapture log;
     Mounts mounts(fleet);
     auto host = co_await mounts.join(2);
     const auto other = co_await mounts.join(3);
-    auto running = async::start(co_await mounts.run());
+    auto running = async::start(co_await mounts.run(false));
     const std::string first = co_await mounts.bookmark(true);
     EXPECT_THAT(first, StartsWith("dav://127.0.0.1:"));
     EXPECT_THAT(first, HasSubstr("/ Pelisto - Fotoğraflar - " + kShare));
     std::string answer = co_await testing::read_bookmarked(first, "a");
     EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
+
+    EXPECT_TRUE(log.contains("Fotoğraflar = " + kShare)) << "for whoever wants one of device 3";
 
     // Nobody uses the folder, and the device tells more than anybody would keep.
     for (int i = 0; i < 1000; ++i) co_await mounts.link_from(2)->send(v1::FolderChange());
@@ -105,6 +108,24 @@ Task<> come_and_go(cloud::testing::TestFleet& fleet) {
 
 TEST(Mounts, ComeAndGoWithTheirDevice) {
     cloud::testing::play(come_and_go);
+}
+
+Task<> change_files(cloud::testing::TestFleet& fleet) {
+    for (const auto& [writable, read_only, expected] : {std::tuple(true, false, "201 Created"),
+                                                        {true, true, "403 Forbidden"},
+                                                        {false, false, "403 Forbidden"}}) {
+        Mounts mounts(fleet);
+        const auto host = co_await mounts.join(2);
+        host->read_only = read_only;
+        const auto running = async::start(co_await mounts.run(writable));
+        const std::string bookmark = co_await mounts.bookmark(true);
+        const std::string answer = co_await testing::ask_bookmarked(bookmark, "PUT", "b");
+        EXPECT_THAT(answer, HasSubstr(expected));
+    }
+}
+
+TEST(Mounts, AreChangedOnlyWhereBothSidesWantIt) {
+    cloud::testing::play(change_files);
 }
 
 TEST(Mounts, AreOfOtherDevices) {

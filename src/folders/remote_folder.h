@@ -51,8 +51,13 @@ public:
 
     virtual async::Task<FolderResult<OpenFile>> open(std::string node, v1::FolderOpenRequest::Mode mode) = 0;
 
-    // Makes a file where there is none of that name, and opens it to be written.
-    virtual async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name) = 0;
+    // Makes a file where there is none of that name, and opens it to be written. The mode is of POSIX.
+    virtual async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name,
+                                                       std::uint32_t mode) = 0;
+
+    // Removes a file before anything else is asked, and without waiting for it: whoever wanted the file may
+    // be a task that ends at once. Files that were dropped before are closed by then.
+    virtual void discard(std::string parent, std::string name) = 0;
 
     // Ready once the device has left, or shares it no more.
     virtual async::CancelToken::Cancelled gone() const = 0;

@@ -46,7 +46,8 @@ Task<> look_into_the_laptop() {
     json::Value configuration = json::read_text<json::Value>(read_file(file, 1 << 20).value()).value();
     configuration["folder_mounts"] =
         json::read_text<json::Value>(R"([{"device":")" + std::string(laptop->record.id.text()) +
-                                     R"(","share":")" + std::string(FolderHost::kShare) + R"("}])")
+                                     R"(","share":")" + std::string(FolderHost::kShare) +
+                                     R"(","writable":true}])")
             .value();
     EXPECT_TRUE(replace_file(file, json::write_text(configuration).value()));
     co_await computer.begin(cloud, std::nullopt);
@@ -55,6 +56,8 @@ Task<> look_into_the_laptop() {
     EXPECT_THAT(bookmark, ::testing::HasSubstr("Pelisto - Fotoğraflar"));
     const std::string answer = co_await folders::testing::read_bookmarked(bookmark, "a");
     EXPECT_THAT(answer, ::testing::EndsWith("\r\n\r\ntext"));
+    const std::string stored = co_await folders::testing::ask_bookmarked(bookmark, "PUT", "b");
+    EXPECT_THAT(stored, ::testing::HasSubstr("201 Created"));
 
     computer.desk.signal_daemon(SIGTERM);
     EXPECT_EQ(co_await computer.daemon->process.ended(), 0);
