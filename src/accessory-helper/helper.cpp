@@ -5,9 +5,10 @@
 #include "base/json.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace pelisto::accessory_helper {
 namespace {
@@ -31,6 +32,12 @@ Ended print(std::string line) {
     return {};
 }
 
+Ended print(const Snapshot& snapshot) {
+    auto line = json::write_text(snapshot);
+    if (!line) return std::unexpected(line.error().text());
+    return print(std::move(*line));
+}
+
 class Helper {
 public:
     Helper(Clock& clock, const Sysfs& sysfs, const std::optional<std::filesystem::path>& serials_file)
@@ -41,7 +48,10 @@ public:
 
     Ended scan_once() {
         if (auto looked = devices_.refresh(); !looked) return looked;
-        return scan();
+        auto scan = this->scan();
+        if (!scan) return failure(scan);
+        if (!scan->all_failed) return print(scan->snapshot);
+        return std::unexpected("Every supported accessory failed to read (I/O or permission denied)");
     }
 
     Ended scan_for_ever() {
@@ -49,33 +59,39 @@ public:
             if (auto looked = devices_.refresh(); !looked) return looked;
             auto inventory = hid::inventory(devices_.records());
             const Duration now = clock_.elapsed();
-            if (!scanned_ || inventory != scanned_->inventory || now - scanned_->at >= kBetweenScans) {
-                if (auto done = scan(); !done) return done;
-                // A minute from the start of one scan to that of the next, however long they take.
-                scanned_ = {std::move(inventory), now};
+            if (!scanned_ || inventory != scanned_->inventory || now >= scanned_->next) {
+                auto scan = this->scan();
+                if (!scan) return failure(scan);
+                if (auto printed = print(scan->snapshot); !printed) return printed;
+                // From the start of one scan to that of the next, however long they take. A failure of all
+                // may pass soon.
+                scanned_ = {std::move(inventory), now + (scan->all_failed ? retry_ : kBetweenScans)};
+                retry_ = scan->all_failed ? std::min(2 * retry_, kBetweenScans) : kBetweenLooks;
             }
-            const Duration left = kBetweenScans - (clock_.elapsed() - scanned_->at);
+            const Duration left = scanned_->next - clock_.elapsed();
             clock_.wait(std::clamp(left, Duration::zero(), kBetweenLooks));
         }
     }
 
 private:
     struct Scanned {
-        std::set<std::string> inventory;
-        Duration at;
+        std::map<std::string, bool> inventory;
+        Duration next;
+    };
+    struct Scan {
+        Snapshot snapshot;
+        bool all_failed;  // there are accessories, and none could be read
     };
 
-    Ended scan() {
+    Result<Scan, std::string> scan() {
         const Timestamp now = clock_.utc_now();
         if (now < Timestamp()) return std::unexpected("the system clock stands before 1970");
         auto result = hid::read(devices_.records(), memory_, now.unix_milliseconds(), clock_, sysfs_);
-        if (result.all_failed) {
-            return std::unexpected("Every supported accessory failed to read (I/O or permission denied)");
-        }
-        auto line = json::write_text(
-            Snapshot{.observed_at_ms = now.unix_milliseconds(), .accessories = std::move(result.readings)});
-        if (!line) return std::unexpected(line.error().text());
-        return print(std::move(*line));
+        // What fails mostly does so again each time, as where only root may read: that is told once.
+        if (result.failures != told_) std::ranges::for_each(result.failures, print_diagnostic);
+        told_ = std::move(result.failures);
+        return Scan{{.observed_at_ms = now.unix_milliseconds(), .accessories = std::move(result.readings)},
+                    result.all_failed};
     }
 
     Clock& clock_;
@@ -83,6 +99,8 @@ private:
     hid::DeviceList devices_;
     hid::DeviceMemory memory_;
     std::optional<Scanned> scanned_;
+    std::vector<std::string> told_;
+    Duration retry_ = kBetweenLooks;
 };
 
 Ended run_until_it_ends(std::span<const std::string_view> arguments, Clock& clock, const Sysfs& sysfs,

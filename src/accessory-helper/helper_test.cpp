@@ -162,6 +162,26 @@ TEST_F(HelperTest, PrintsEveryMinuteAndWhenAccessoriesChange) {
               (std::vector<std::string>{"1000000", "1060000", "1120000", "1131000", "1141100", "1201100"}));
 }
 
+TEST_F(HelperTest, LooksOnWhereItMayReadNothingYet) {
+    const std::string path = folder_ / "a#b#1";
+    hid_stage().interfaces = {keyboard(path, 50)};
+    hid_stage().interfaces[0].locked = "Permission denied";
+    clock_.at(std::chrono::milliseconds(100'500), [&] {
+        ASSERT_TRUE(create_file(path, ""));
+        hid_stage().interfaces[0].locked = "";
+    });
+    clock_.at(seconds(110), [] { hid_stage().failure = "the end"; });
+    const Played played = run({});
+    EXPECT_EQ(times_in(played.output),
+              (std::vector<std::string>{"1000000", "1001000", "1003000", "1007000", "1015000", "1031000",
+                                        "1063000", "1101000"}));
+    EXPECT_TRUE(played.output.starts_with("{\"v\":1,\"observedAtMs\":1000000,\"accessories\":[]}\n"));
+    EXPECT_TRUE(played.output.contains("\"levelPercent\":50")) << played.output;
+    EXPECT_EQ(played.errors,
+              "Accessory read failed: Accessory I/O: Permission denied\n"
+              "pelisto-accessory-helper: the end\n");
+}
+
 TEST_F(HelperTest, ListsDevicesAgainOnlyWhenTheKernelHasOthers) {
     const auto nodes = folder_ / "class/hidraw";
     std::filesystem::create_directories(nodes / "hidraw0");

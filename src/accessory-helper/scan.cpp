@@ -1,7 +1,6 @@
 #include "accessory-helper/scan.h"
 
 #include "accessory-helper/battery.h"
-#include "accessory-helper/output.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -9,6 +8,8 @@
 #include <map>
 #include <utility>
 #include <variant>
+
+#include <unistd.h>
 
 namespace pelisto::accessory_helper::hid {
 namespace {
@@ -182,10 +183,11 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 
 }  // namespace
 
-std::set<std::string> inventory(const std::vector<DeviceRecord>& records) {
-    std::set<std::string> paths;
+std::map<std::string, bool> inventory(const std::vector<DeviceRecord>& records) {
+    std::map<std::string, bool> paths;
     for (const DeviceRecord& record : records) {
-        if (product_of(record) != nullptr) paths.insert(record.path);
+        if (product_of(record) == nullptr) continue;
+        paths.emplace(record.path, ::access(record.path.c_str(), R_OK | W_OK) == 0);
     }
     return paths;
 }
@@ -196,18 +198,16 @@ ScanResult read(const std::vector<DeviceRecord>& records, DeviceMemory& memory, 
     memory.forget_measurements_unless([&](const PhysicalUsbKey& key) { return accessories.contains(key); });
 
     ScanResult result;
-    std::size_t failures = 0;
     for (const auto& [key, accessory] : accessories) {
         auto reading = read_accessory(key, accessory, memory, observed_at_ms, clock, sysfs);
         if (!reading) {
-            print_diagnostic("Accessory read failed: " + reading.error().text());
-            ++failures;
+            result.failures.push_back("Accessory read failed: " + reading.error().text());
         } else if (*reading) {
             result.readings.push_back(std::move(**reading));
         }
     }
     collect_readings(result.readings, accessories, memory);
-    result.all_failed = failures > 0 && failures == accessories.size();
+    result.all_failed = !accessories.empty() && result.failures.size() == accessories.size();
     return result;
 }
 

@@ -7,8 +7,8 @@
 #include "accessory-helper/sysfs.h"
 
 #include <cstdint>
+#include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,16 +16,18 @@
 // Turns the list of HID devices into readings of the accessories that are supported.
 namespace pelisto::accessory_helper::hid {
 
-// The paths of all interfaces that belong to a supported accessory. It changes when one comes or goes.
-std::set<std::string> inventory(const std::vector<DeviceRecord>& records);
+// The paths of all interfaces that belong to a supported accessory, and whether we may open them. It changes
+// when one comes or goes, and when the system lets us in.
+std::map<std::string, bool> inventory(const std::vector<DeviceRecord>& records);
 
 struct ScanResult {
     std::vector<AccessoryReading> readings;  // in the order of a snapshot
+    std::vector<std::string> failures;       // for people, one for each accessory that couldn't be read
     bool all_failed = false;                 // there were accessories, and none could be read
 };
 
-// Asks each accessory once. What fails is told on standard error and leaves out that accessory only; one that
-// sleeps is shown as it was last measured.
+// Asks each accessory once. A failure leaves out that accessory only; one that sleeps is shown as it was last
+// measured.
 ScanResult read(const std::vector<DeviceRecord>& records, DeviceMemory& memory, std::int64_t observed_at_ms,
                 Clock& clock, const Sysfs& sysfs);
 

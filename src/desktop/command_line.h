@@ -33,6 +33,8 @@ struct RenderProofs {
     bool operator==(const RenderProofs&) const = default;
 };
 struct StartService {
+    std::string command = "start";  // of the daemon: at each log-in it is "start-session"
+
     bool operator==(const StartService&) const = default;
 };
 struct StopService {

@@ -52,11 +52,11 @@ struct Program {
         const Toolkit toolkit(Toolkit::Screen::None);
         return render_proofs(*snapshot, profile, order.directory);
     }
-    Done operator()(const order::StartService&) const {
+    Done operator()(const order::StartService& order) const {
         const auto own = platform::program_file();
         if (!own) return std::unexpected("Kurulum dizini bulunamadı. " + own.error().message());
         const auto daemon = own->parent_path() / "pelisto";
-        const auto started = platform::start_detached(daemon, {"start"});
+        const auto started = platform::start_detached(daemon, {order.command});
         if (!started)
             return std::unexpected(daemon.string() + " başlatılamadı. " + started.error().message());
         return {};

@@ -11,6 +11,7 @@
 #include "pelisto/secure_shell_proxy.h"
 #include "pelisto/self_install.h"
 #include "pelisto/setup.h"
+#include "platform/folder_lock.h"
 #include "platform/local_socket.h"
 #include "platform/own_process.h"
 
@@ -56,6 +57,15 @@ async::Task<Done> set_up_and_run(Arguments arguments, ReleaseProfile profile) {
     if (!outcome) co_return failure(outcome);
     co_await run(*data, *installation, profile);
     co_return Done();
+}
+
+// For the entry that a desktop starts at each log-in. Whoever has the daemon of another session still has its
+// screen and its keyring, which may be gone.
+async::Task<Done> start_session(Arguments, ReleaseProfile profile) {
+    auto data = data_dir();
+    if (!data) co_return failure(data);
+    co_await platform::end_owner_of_other_session(*data);
+    co_return co_await set_up_and_run({}, profile);
 }
 
 async::Task<Done> set_up(Arguments arguments, ReleaseProfile) {
@@ -115,6 +125,7 @@ constexpr Command kCommands[] = {
     {"daemon", 1, run_daemon},
     {"start", 0, set_up_and_run},
     {"start", 1, set_up_and_run},
+    {"start-session", 0, start_session},  // nothing to type, so the usage doesn't name it
     {"init", 1, set_up},
     {"ssh-proxy", 1, relay_secure_shell},
     {"self-install", 0, install},

@@ -48,7 +48,7 @@ std::string start_up_entry(const std::filesystem::path& application) {
            "Type=Application\n"
            "Name=Pelisto\n"
            "Exec=" +
-           run_command(application, "--start-service") + '\n';
+           run_command(application, "--start-session") + '\n';
 }
 
 std::string menu_entry(const std::filesystem::path& application, const std::filesystem::path& icon) {

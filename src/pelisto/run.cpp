@@ -81,6 +81,10 @@ async::Task<bool> wait_for_folder(std::filesystem::path data_folder) {
     const auto first = co_await async::select(owning, platform::stop_signal());
     if (first.index() == 1) co_return false;
     const auto& owned = std::get<0>(first);
+    if (!owned && owned.error() == std::errc::device_or_resource_busy) {
+        log::info("pelisto", "Pelisto runs already");
+        co_return false;
+    }
     if (!owned) log::warn("pelisto", "Cannot lock the data folder", {{"error", owned.error().message()}});
     co_await async::run_blocking([data_folder, now = async::utc_now()] {
         folders::Bookmarks(folders::Bookmarks::usual_file()).remove_stale();

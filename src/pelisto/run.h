@@ -16,8 +16,9 @@ class DesktopConsent;
 
 namespace pelisto::program {
 
-// The daemon, until a person or the system ends it. Without a usable configuration it runs too, and tells why
-// it can do nothing else. With an installation folder, the files of the cloud from there count.
+// The daemon, until a person or the system ends it. Where one is at work on that folder already, it is left
+// to that one. Without a usable configuration it runs too, and tells why it can do nothing else. With an
+// installation folder, the files of the cloud from there count.
 async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesystem::path> installation,
                   ui_core::ReleaseProfile profile);
 

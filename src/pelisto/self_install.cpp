@@ -37,6 +37,7 @@ constexpr std::pair<std::string_view, Kind> kPackage[]{
     {"README.txt", Kind::Optional},
 };
 constexpr std::size_t kLargestFile = 1 << 30;
+constexpr std::string_view kArrivals = ".new";  // a folder in the installation, while it is updated
 
 // What the programs need beyond this one and a fresh desktop lacks, with Debian's packages of it.
 constexpr std::pair<const char*, std::string_view> kLibraries[]{
@@ -60,24 +61,55 @@ async::Task<> stop_running() {
     for (const auto& [name, kind] : kPackage) {
         if (kind == Kind::Program) programs.emplace_back(name);
     }
-    return platform::end_programs(std::move(programs));
+    return platform::end_programs(programs);
 }
 
-Done copy_package(const fs::path& package, const fs::path& installation) {
-    if (const auto made = make_folder(installation); !made) return std::unexpected(made.error().message());
+void remove_arrivals(const fs::path& installation) {
+    std::error_code error;
+    fs::remove_all(installation / kArrivals, error);
     remove_leftovers(installation, async::utc_now());
+}
+
+Done look_for_files(const fs::path& package) {
+    for (const auto& [name, kind] : kPackage) {
+        if (kind != Kind::Optional && !file_in(package, name))
+            return std::unexpected("Pakette " + std::string(name) + " eksik.");
+    }
+    return {};
+}
+
+Done copy_files(const fs::path& package, const fs::path& target) {
+    if (const auto made = make_folder(target); !made) return std::unexpected(made.error().message());
     for (const auto& [name, kind] : kPackage) {
         const auto source = file_in(package, name);
-        if (!source && kind == Kind::Optional) continue;
-        if (!source) return std::unexpected("Pakette " + std::string(name) + " eksik.");
+        if (!source) continue;
         const auto contents = read_file(*source, kLargestFile);
         if (!contents) return std::unexpected(contents.error().message());
-        const auto target = installation / name;
-        const auto copied =
-            kind == Kind::Program ? replace_program(target, *contents) : replace_file(target, *contents);
+        const auto copied = kind == Kind::Program ? replace_program(target / name, *contents)
+                                                  : replace_file(target / name, *contents);
         if (!copied) return std::unexpected(copied.error().message());
     }
     return {};
+}
+
+Done move_files(const fs::path& from, const fs::path& installation) {
+    for (const auto& [name, kind] : kPackage) {
+        std::error_code error;
+        if (file_in(from, name)) fs::rename(from / name, installation / name, error);
+        if (error) return std::unexpected(error.message());
+    }
+    return {};
+}
+
+// All files are written before the first one takes its place: an update that fails leaves the old version
+// whole.
+Done copy_package(const fs::path& package, const fs::path& installation) {
+    remove_arrivals(installation);
+    const fs::path arrivals = installation / kArrivals;
+    auto done = copy_files(package, arrivals);
+    if (done) done = move_files(arrivals, installation);
+    remove_arrivals(installation);
+    return done;
 }
 
 bool is_same(const fs::path& one, const fs::path& other) {
@@ -87,7 +119,7 @@ bool is_same(const fs::path& one, const fs::path& other) {
 
 // Those that are left.
 std::vector<fs::path> remove_files(const fs::path& installation) {
-    remove_leftovers(installation, async::utc_now());
+    remove_arrivals(installation);
     const auto own = platform::program_file();
     std::vector<std::string_view> names;
     for (const auto& [name, kind] : kPackage) names.push_back(name);
@@ -116,8 +148,8 @@ async::Task<Done> self_install() {
     if (!data) co_return failure(data);
     if (auto ready = look_for_libraries(); !ready) co_return ready;
 
-    co_await stop_running();
     if (!is_same(package, *installation)) {
+        if (auto complete = look_for_files(package); !complete) co_return complete;
         if (auto copied = copy_package(package, *installation); !copied) co_return copied;
     }
     auto set_up = init(*data, *installation, async::utc_now());
@@ -126,6 +158,8 @@ async::Task<Done> self_install() {
                                                             : "Mevcut cihaz yapılandırması korundu: ";
     auto told = print(outcome + data->string() + '\n');  // perhaps to nobody any more
     if (auto added = add_desktop_entries(*installation); !added) co_return added;
+
+    co_await stop_running();
     const auto started = platform::start_detached(*installation / "pelisto", {"start", *data});
     if (!started) co_return std::unexpected(started.error().message());
     if (!told) co_return told;

@@ -8,8 +8,8 @@
 // Pelisto installs itself for one person, out of the folder that it was unpacked into. Errors are for people.
 namespace pelisto::program {
 
-// Also over an installation that runs, which is ended and started anew. The person's data stays. What was
-// done before a failure stays, too: the next try completes it.
+// Also over an installation that runs, which is ended and started anew as the last step: after a failure the
+// old version works on. The person's data stays.
 async::Task<Result<void, std::string>> self_install();
 
 // Names the files that are left for the person to delete: those that can't be removed, and the program that

@@ -54,14 +54,24 @@ async::Task<> all_ended(std::vector<Handle>& processes) {
     for (Handle& process : processes) co_await process.readable();
 }
 
-}  // namespace
-
-async::Task<> end_programs(std::vector<std::string> names) {
-    std::vector<Handle> processes = find(names);
+async::Task<> end(std::vector<Handle> processes) {
     for (const Handle& process : processes) send(process, SIGTERM);
     if (co_await async::with_timeout(kPatience, all_ended(processes))) co_return;
     for (const Handle& process : processes) send(process, SIGKILL);
     co_await all_ended(processes);
+}
+
+}  // namespace
+
+async::Task<> end_programs(const std::vector<std::string>& names) {
+    return end(find(names));
+}
+
+async::Task<> end_process(pid_t process) {
+    std::vector<Handle> processes;
+    const int handle = static_cast<int>(::syscall(SYS_pidfd_open, process, 0));
+    if (handle >= 0) processes.emplace_back(handle);
+    return end(std::move(processes));
 }
 
 }  // namespace pelisto::platform

@@ -1,11 +1,19 @@
 #include "platform/folder_lock.h"
 
-#include "async/loop.h"
+#include "async/async.h"
 #include "async/stream.h"
+#include "base/environment.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "platform/descriptor.h"
+#include "platform/end_programs.h"
 
+#include <algorithm>
 #include <chrono>
+#include <optional>
+#include <ranges>
+#include <string>
+#include <string_view>
 
 #include <fcntl.h>
 #include <sys/syscall.h>
@@ -14,7 +22,11 @@
 namespace pelisto::platform {
 namespace {
 
+constexpr const char* kTarget = "pelisto_platform::folder_lock";
+constexpr const char* kLockFile = "pelisto.lock";
 constexpr Duration kPause = std::chrono::seconds(1);
+constexpr Duration kPatience = std::chrono::seconds(8);  // with an owner that is ending
+constexpr std::size_t kLargestEnvironment = 1 << 22;
 
 struct flock whole_file() {
     struct flock lock{};
@@ -23,35 +35,75 @@ struct flock whole_file() {
     return lock;
 }
 
-}  // namespace
+// Another process that has locked the file; 0 for one that is hidden from us.
+std::optional<pid_t> owner_of(const Descriptor& file) {
+    struct flock lock = whole_file();
+    if (::fcntl(file.number(), F_GETLK, &lock) != 0 || lock.l_type == F_UNLCK) return std::nullopt;
+    return std::max(lock.l_pid, 0);
+}
 
-async::Task<SystemResult<void>> own_folder(std::filesystem::path folder) {
-    Descriptor file(
-        ::open((folder / "pelisto.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-    if (!file) co_return system_failure();
+async::Task<SystemResult<void>> lock(const Descriptor& file) {
     pid_t last_owner = 0;
     for (;;) {
         struct flock lock = whole_file();
-        if (::fcntl(file.number(), F_SETLK, &lock) == 0) break;
+        if (::fcntl(file.number(), F_SETLK, &lock) == 0) co_return SystemResult<void>();
         if (errno != EACCES && errno != EAGAIN) co_return system_failure();
 
-        lock = whole_file();
-        if (::fcntl(file.number(), F_GETLK, &lock) != 0 || lock.l_type == F_UNLCK) continue;
-        if (lock.l_pid != last_owner) {
-            last_owner = lock.l_pid;
-            log::info("pelisto_platform::folder_lock", "Waiting for the process that has the data folder",
-                      {{"process", last_owner}});
+        const auto owner = owner_of(file);
+        if (!owner) continue;
+        if (*owner != last_owner) {
+            last_owner = *owner;
+            log::info(kTarget, "Waiting for the process that has the data folder", {{"process", last_owner}});
         }
-        Descriptor owner(static_cast<int>(::syscall(SYS_pidfd_open, last_owner, 0)));
-        if (owner) {
-            async::Stream process(owner.release());
+        Descriptor handle(static_cast<int>(::syscall(SYS_pidfd_open, last_owner, 0)));
+        if (handle) {
+            async::Stream process(handle.release());
             co_await process.readable();
         } else {
             co_await async::sleep(kPause);  // it has just ended, or is hidden from us
         }
     }
-    file.release();  // until the process ends: to close it would give the folder away
-    co_return SystemResult<void>();
+}
+
+// What tells one log-in of a person from another.
+template <typename Variables>
+std::string session(const Variables& value_of) {
+    return value_of("XDG_SESSION_ID")
+        .or_else([&] { return value_of("DBUS_SESSION_BUS_ADDRESS"); })
+        .value_or("");
+}
+
+// With which the process was started. Nothing if we may not see that.
+std::optional<std::string> session_of(pid_t process) {
+    const auto text = read_file("/proc/" + std::to_string(process) + "/environ", kLargestEnvironment);
+    if (!text || text->empty()) return std::nullopt;
+    return session([&](const std::string& name) -> std::optional<std::string> {
+        for (const auto variable : std::views::split(*text, '\0')) {
+            const std::string_view line(variable);
+            if (line.starts_with(name + '=')) return std::string(line.substr(name.size() + 1));
+        }
+        return std::nullopt;
+    });
+}
+
+}  // namespace
+
+async::Task<SystemResult<void>> own_folder(std::filesystem::path folder) {
+    Descriptor file(::open((folder / kLockFile).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!file) co_return system_failure();
+    auto locked = co_await async::with_timeout(kPatience, lock(file));
+    if (!locked) co_return system_failure(EBUSY);
+    if (*locked) file.release();  // until the process ends: to close it would give the folder away
+    co_return *locked;
+}
+
+async::Task<> end_owner_of_other_session(std::filesystem::path folder) {
+    const Descriptor file(::open((folder / kLockFile).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+    const auto owner = file ? owner_of(file) : std::nullopt;
+    const auto its_session = owner ? session_of(*owner) : std::nullopt;
+    if (!its_session || *its_session == session(environment_variable)) co_return;
+    log::info(kTarget, "Taking over from another session", {{"process", *owner}});
+    co_await end_process(*owner);
 }
 
 }  // namespace pelisto::platform

@@ -48,5 +48,20 @@ TEST(FolderLock, LastsAsLongAsItsProcess) {
     EXPECT_EQ(Loop().run(own_folder(folder / "missing")).error(), std::errc::no_such_file_or_directory);
 }
 
+TEST(FolderLock, IsTakenOnlyFromAnotherSession) {
+    const TestFolder folder;
+    const pid_t owner = start_owner(folder.path());
+    Loop(Loop::Time::Virtual).run(end_owner_of_other_session(folder.path()));
+    EXPECT_EQ(Loop(Loop::Time::Virtual).run(own_folder(folder.path())).error(),
+              std::errc::device_or_resource_busy);
+
+    ::setenv("XDG_SESSION_ID", "a later one", 1);
+    Loop().run(end_owner_of_other_session(folder.path()));
+    ::unsetenv("XDG_SESSION_ID");
+    int how = 0;
+    EXPECT_EQ(::waitpid(owner, &how, 0), owner);
+    EXPECT_EQ(WTERMSIG(how), SIGTERM);
+}
+
 }  // namespace
 }  // namespace pelisto::platform

@@ -4,6 +4,8 @@
 #include "quic/endpoint.h"
 
 #include <algorithm>
+#include <string>
+#include <utility>
 
 namespace pelisto::quic {
 namespace {
@@ -100,20 +102,30 @@ async::Task<> RelayAccess::run() {
 // For as long as the relay knows us.
 async::Task<> RelayAccess::stay() {
     const std::vector<Address> addresses = co_await place_.addresses();
-    if (addresses.empty()) co_return log::debug(kTarget, "Nobody knows the relay's name");
+    if (addresses.empty()) co_return miss("nobody knows its name");
     const auto relay = co_await endpoint_.dial(place_.key, addresses);
-    if (!relay) co_return log::debug(kTarget, "No way to the relay", {{"error", relay.error().text()}});
+    if (!relay) co_return miss(relay.error().text());
     for (;;) {
         const auto own_name = co_await ask_in_time(*relay, endpoint_.key());
         if (!own_name) break;
         port_.use_relay((*relay)->address(), *own_name);
-        connection_ = *relay;
+        if (!std::exchange(connection_, *relay)) {
+            const auto tell = std::exchange(is_missing_, false) ? log::info : log::debug;
+            tell(kTarget, "The relay can be reached", {{"relay", place_.text()}});
+        }
         changed_.wake_all();
         co_await async::select((*relay)->ended(), async::sleep(kBetweenSigns));
     }
-    connection_.reset();
     (*relay)->close(0, "");
-    log::debug(kTarget, "The relay is gone", {{"reason", (*relay)->end()->text()}});
+    const std::string reason = (*relay)->end()->text();
+    if (!std::exchange(connection_, nullptr)) co_return miss(reason);
+    log::debug(kTarget, "The relay is gone", {{"reason", reason}});
+}
+
+// However long it is away, people hear of it once.
+void RelayAccess::miss(std::string_view reason) {
+    const auto tell = std::exchange(is_missing_, true) ? log::debug : log::warn;
+    tell(kTarget, "The relay can't be reached", {{"relay", place_.text()}, {"reason", reason}});
 }
 
 }  // namespace pelisto::quic

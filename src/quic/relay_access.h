@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <optional>
+#include <string_view>
 
 namespace pelisto::quic {
 
@@ -38,11 +39,13 @@ public:
 private:
     async::Task<> run();
     async::Task<> stay();
+    void miss(std::string_view reason);
 
     Endpoint& endpoint_;
     RelayedPort& port_;
     const RelayPlace place_;
     std::shared_ptr<Connection> connection_;  // none while we are not known there
+    bool is_missing_ = false;                 // as people were told
     async::WaitList changed_;
     async::Notify hurry_;
     async::Running<void> staying_;

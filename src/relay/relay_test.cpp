@@ -1,7 +1,10 @@
 #include "relay/relay.h"
 
 #include "async/testing.h"
+#include "base/testing.h"
 #include "quic/testing.h"
+
+#include <algorithm>
 
 #include <gtest/gtest.h>
 
@@ -157,6 +160,7 @@ Task<> restart() {
     EXPECT_LT(async::MonoClock::now() - start, 1s);
 
     // One with another key is not ours, and whoever hangs is left.
+    const pelisto::testing::LogCapture log;
     scene.start_relay(99);
     co_await async::sleep(1min);
     const auto refused = co_await one->dial(other->key(), {});
@@ -167,6 +171,12 @@ Task<> restart() {
     start = async::MonoClock::now();
     co_await async::sleep(1s);
     co_await link(*one, *other);
+    const auto lines = log.lines();
+    const auto told = [&lines](std::string_view text) {
+        return std::ranges::count_if(lines, [text](const auto& line) { return line.contains(text); });
+    };
+    EXPECT_EQ(told("WARN pelisto::quic: The relay can't be reached"), 2) << "each device says it once";
+    EXPECT_EQ(told("INFO pelisto::quic: The relay can be reached"), 2);
 
     // Nor do minutes between two looks become hours.
     scene.network.unplug(kRelay);

@@ -56,7 +56,7 @@ Task<> from_the_first_start_on() {
     const std::string action = co_await desk.run({"device-action", std::string(32, 'a'), "ring"});
     EXPECT_THAT(action, ::testing::EndsWith("\n= 1"));
 
-    // A second one waits until the first is gone, however that happens, and does nothing before.
+    // A second one waits for the first to end, however that happens, and does nothing before.
     cloud.take_log();
     Program second = desk.start({"daemon", desk.data});
     co_await second.line_with("Waiting for the process that has the data folder");
