@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/loop.h"
 #include "base/time.h"
 #include "tests/cloud/document_requests.h"
 #include "tests/cloud/message.h"
@@ -34,6 +35,9 @@ public:
     // What the real store would put on the bill: the documents that were read, and one for each request that
     // found none.
     std::uint64_t reads = 0;
+
+    // The store's own clock, which goes on being right when somebody moves that of this machine.
+    Timestamp now() const { return start_ + (async::MonoClock::now() - started_); }
 
     Answer answer(std::string_view operation, const Request& request);
 
@@ -74,6 +78,8 @@ private:
     Timestamp next_time();
 
     const Tokens& tokens_;
+    const Timestamp start_ = async::utc_now();
+    const async::Instant started_ = async::MonoClock::now();
     std::map<std::string, Document> documents_;  // by path
     std::map<std::string, Transaction> transactions_;
     int begun_ = 0;
