@@ -5,6 +5,7 @@
 #include "model/device.h"
 #include "model/ids.h"
 
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -37,7 +38,16 @@ struct FleetView {
     bool operator==(const FleetView&) const = default;
 };
 
+// What this device knows of itself, whether the cloud hears of it or not.
+struct OwnState {
+    model::DeviceId device;
+    std::map<model::SourceId, model::BatterySource> readings;  // of its own battery and its accessories
+};
+
+// The cloud's lists, with what this device knows better laid over them: it is online, and its latest readings
+// hold.
 FleetView fleet_view(std::span<const model::DeviceRecord> devices,
-                     std::span<const model::BatterySource> batteries, Timestamp now);
+                     std::span<const model::BatterySource> batteries, Timestamp now,
+                     const OwnState& own = {});
 
 }  // namespace pelisto::fleet
