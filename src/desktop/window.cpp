@@ -118,7 +118,8 @@ void Window::send(Event event) {
 }
 
 void Window::apply_events() {
-    const Timestamp now = async::utc_now();
+    const auto lag = state_.model ? state_.model->snapshot.clock_lag_minutes.value_or(0) : 0;
+    const Timestamp now = async::utc_now() + std::chrono::minutes(lag);
     std::string focus;
     std::string reveal;
     for (Event& event : std::exchange(events_, {})) {

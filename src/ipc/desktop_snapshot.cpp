@@ -39,6 +39,7 @@ constinit const json::Record DesktopSnapshot::json_table{
         field<&DesktopSnapshot::settings>("settings"),
         field<&DesktopSnapshot::viewer>("viewer"),
         field<&DesktopSnapshot::release>("release", defaulted),
+        field<&DesktopSnapshot::clock_lag_minutes>("clock_lag_minutes", json::omit_absent),
     }};
 
 }  // namespace pelisto::ipc

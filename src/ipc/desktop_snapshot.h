@@ -60,6 +60,7 @@ struct DesktopSnapshot {
     std::optional<FeatureScreen> settings;
     std::optional<ViewerState> viewer;
     ui_core::ReleaseProfile release{};
+    std::optional<std::int64_t> clock_lag_minutes;  // of this machine behind the times above, if it is wrong
 
     bool operator==(const DesktopSnapshot&) const = default;
     static const json::Record json_table;
