@@ -350,8 +350,9 @@ Task<Ended> FleetLoop::handle(CommandRequest request) {
 
 Task<> FleetLoop::finish_turn() {
     const Timestamp now = account_.repository.now();
+    show(now);  // first, since a silent network holds up all that follows
     if (!is_settled_) {
-        if (!knows_batteries_ || !knows_alerts_) co_return show(now);
+        if (!knows_batteries_ || !knows_alerts_) co_return;
         publications_.seed_alert_baseline();
         is_settled_ = true;
     }
@@ -360,7 +361,6 @@ Task<> FleetLoop::finish_turn() {
     EngineResult<void> heartbeat = co_await write_heartbeat(now, forced);
     EngineResult<void> batteries = co_await write_batteries(now, forced);
     for (event::Done& done : std::exchange(waiting_, {})) done.send(heartbeat ? batteries : heartbeat);
-    show(now);
     co_await keep_alerts(now);
 }
 
