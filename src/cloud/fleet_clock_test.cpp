@@ -12,20 +12,16 @@ using namespace std::chrono_literals;
 using async::Task;
 using testing::TestFleet;
 
-void move_own_clock(Duration by) {
-    async::Loop::current().set_utc(async::utc_now() + by);
-}
-
 Task<> meet_wrong_clocks(TestFleet& fleet) {
     const FirestoreFleetRepository repository = fleet.device();
     const auto error = [&] { return repository.now() - fleet.cloud().documents.now(); };
-    move_own_clock(-3h);
+    fleet.move_clock(-3h);
     EXPECT_EQ(error(), -3h) << "nothing better is known";
     const async::Instant later = async::MonoClock::now() + 5s;
     EXPECT_EQ(repository.clock().moment_of(repository.clock().at(later)), later);
 
     for (const Duration wrong : {0h, 6h, -2h}) {
-        move_own_clock(wrong);
+        fleet.move_clock(wrong);
         co_await async::sleep(10min + 123ms);
         co_await list_devices(repository);
         EXPECT_LE(error(), 1s);

@@ -261,7 +261,7 @@ Task<> start_with_a_wrong_clock(TestFleet& fleet, Duration wrong) {
     stored.observed_at = earlier;
     fleet.put("batteries/" + std::string(mouse_id.text()), stored);
 
-    async::Loop::current().set_utc(right() + wrong);
+    fleet.move_clock(wrong);
     Desk desk(fleet);
     const auto set_levels = [&](int level) {
         desk.set_level(level);
@@ -297,7 +297,7 @@ Task<> start_with_a_wrong_clock(TestFleet& fleet, Duration wrong) {
     co_await async::sleep(20s);
     co_await expect_levels(50);
 
-    async::Loop::current().set_utc(right());
+    fleet.move_clock(-wrong);
     set_levels(15);
     co_await async::sleep(10s);
     co_await expect_levels(15);

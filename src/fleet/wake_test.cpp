@@ -62,7 +62,7 @@ Task<> ring_with_a_wrong_clock(TestFleet& fleet) {
     EXPECT_THAT((co_await stored.next())->value(), IsEmpty());
     std::size_t sent = 0;
     for (const Duration wrong : {-2min, 14min, 180min}) {
-        async::Loop::current().set_utc(async::utc_now() + wrong);
+        fleet.move_clock(wrong);
         EXPECT_TRUE(co_await send_command(account.context.repository, account.context.local, device_id(2),
                                           model::CommandType::Ring));
         EXPECT_EQ((co_await stored.next())->value().size(), ++sent);

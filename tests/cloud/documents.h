@@ -36,8 +36,9 @@ public:
     // found none.
     std::uint64_t reads = 0;
 
-    // The store's own clock, which goes on being right when somebody moves that of this machine.
-    Timestamp now() const { return start_ + (async::MonoClock::now() - started_); }
+    // The store's own clock, and how far it is ahead of that of this machine.
+    Timestamp now() const { return async::utc_now() + ahead; }
+    Duration ahead{};
 
     Answer answer(std::string_view operation, const Request& request);
 
@@ -78,8 +79,6 @@ private:
     Timestamp next_time();
 
     const Tokens& tokens_;
-    const Timestamp start_ = async::utc_now();
-    const async::Instant started_ = async::MonoClock::now();
     std::map<std::string, Document> documents_;  // by path
     std::map<std::string, Transaction> transactions_;
     int begun_ = 0;
