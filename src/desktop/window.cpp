@@ -118,6 +118,7 @@ void Window::send(Event event) {
 }
 
 void Window::apply_events() {
+    // All that the fleet tells goes by a clock of its own.
     const auto lag = state_.model ? state_.model->snapshot.clock_lag_minutes.value_or(0) : 0;
     const Timestamp now = async::utc_now() + std::chrono::minutes(lag);
     std::string focus;
