@@ -103,8 +103,9 @@ TEST(StateDocument, ShowsTheFleetToStatusBarsAndTheDesktop) {
     EXPECT_TRUE(state_document(sources.facts()).desktop->fleet.alerts.empty());
 
     // The window asks the clock of this machine, which is three hours ahead.
-    auto& clock = sources.test_account.context.repository.firestore().session().clock();
-    clock.hear(async::utc_now() - 3h, async::MonoClock::now());
+    fleet::FleetView view = sources.fleet.get();
+    view.clock_lag = -3h + 1ms;
+    sources.fleet.set(view);
     const ipc::DesktopSnapshot desktop = *state_document(sources.facts()).desktop;
     EXPECT_EQ(desktop.clock_lag_minutes, -180);
     EXPECT_EQ(desktop.consent_deadlines.at("7"), document.desktop->consent_deadlines.at("7") - 3h);

@@ -118,9 +118,7 @@ void Window::send(Event event) {
 }
 
 void Window::apply_events() {
-    // All that the fleet tells goes by a clock of its own.
-    const auto lag = state_.model ? state_.model->snapshot.clock_lag_minutes.value_or(0) : 0;
-    const Timestamp now = async::utc_now() + std::chrono::minutes(lag);
+    const Timestamp now = state_.model ? state_.model->snapshot.now() : async::utc_now();
     std::string focus;
     std::string reveal;
     for (Event& event : std::exchange(events_, {})) {

@@ -138,6 +138,7 @@ Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, asyn
 void Workplace::show_fleet(const Devices& devices, const std::vector<model::BatterySource>& batteries,
                            const OwnState& own, Timestamp now) {
     FleetView next = fleet_view(devices, batteries, now, own);
+    next.clock_lag = now - async::utc_now();
     const FleetView& shown = view.get();
     const bool is_news = shown.devices != next.devices || shown.batteries != next.batteries;
     if (is_news) {

@@ -31,7 +31,8 @@ struct FleetBattery {
 struct FleetView {
     std::vector<FleetDevice> devices;
     std::vector<FleetBattery> batteries;
-    std::optional<Timestamp> updated_at;  // none until the fleet is known
+    std::optional<Timestamp> updated_at;  // by the fleet's clock; none until the fleet is known
+    Duration clock_lag{};                 // by which this machine's own clock was behind
 
     const FleetDevice* device(const model::DeviceId& id) const;  // null for one that isn't there
 
