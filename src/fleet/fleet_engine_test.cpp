@@ -249,11 +249,29 @@ TEST(FleetEngine, RaisesAnAlertForABatteryThatRanLowWhileItWasOff) {
     cloud::testing::play(run_low_while_off);
 }
 
+// What the cloud and the window have of the desk's battery and its mouse, with times that are right.
+Task<> expect_levels(const Desk& desk, int level) {
+    const Timestamp now = desk.fleet.cloud().documents.now();
+    const auto batteries = co_await cloud::list_batteries(desk.fleet.device(2));
+    EXPECT_EQ(batteries->size(), 2);
+    for (const model::BatterySource& battery : *batteries) {
+        EXPECT_EQ(battery.lowest_level(), level);
+        EXPECT_LE(battery.fields.observed_at, now + 1s);
+        EXPECT_GE(battery.fields.observed_at, now - 1min);
+    }
+    for (const FleetBattery& battery : desk.handle->view.get().batteries) {
+        EXPECT_EQ(battery.source.lowest_level(), level);
+        EXPECT_TRUE(battery.fresh);
+    }
+    const auto devices = co_await cloud::list_devices(desk.fleet.device(2));
+    EXPECT_LE(devices->front().fields.last_seen_at, now + 1s);
+    EXPECT_GE(devices->front().fields.last_seen_at, now - 6min);
+}
+
 // With two systems on one machine, each start finds the clock some hours off, and a time server puts it
 // right. An earlier run may have told the cloud such times.
 Task<> start_with_a_wrong_clock(TestFleet& fleet, Duration wrong) {
-    const auto right = [&] { return fleet.cloud().documents.now(); };
-    const Timestamp earlier = right() + 3h;
+    const Timestamp earlier = fleet.cloud().documents.now() + 3h;
     const auto mouse_id = model::identity::accessory("ada", "mouse").value();
     fleet.put("devices/" + model::digits(1),
               model::DeviceFields{.name = "Masa", .app_version = "1", .last_seen_at = earlier});
@@ -271,23 +289,6 @@ Task<> start_with_a_wrong_clock(TestFleet& fleet, Duration wrong) {
                                .observed_at = async::utc_now(),
                                .accessory_type = model::AccessoryType::Mouse}});
     };
-    const auto expect_levels = [&](int level) -> Task<> {
-        const auto batteries = co_await cloud::list_batteries(fleet.device(2));
-        EXPECT_EQ(batteries->size(), 2);
-        for (const model::BatterySource& battery : *batteries) {
-            EXPECT_EQ(battery.lowest_level(), level);
-            EXPECT_LE(battery.fields.observed_at, right() + 1s);
-            EXPECT_GE(battery.fields.observed_at, right() - 1min);
-        }
-        for (const FleetBattery& battery : desk.handle->view.get().batteries) {
-            EXPECT_EQ(battery.source.lowest_level(), level);
-            EXPECT_TRUE(battery.fresh);
-        }
-        const auto devices = co_await cloud::list_devices(fleet.device(2));
-        EXPECT_LE(devices->front().fields.last_seen_at, right() + 1s);
-        EXPECT_GE(devices->front().fields.last_seen_at, right() - 6min);
-    };
-
     // What it reads before the cloud answers has the wrong time, too.
     set_levels(50);
     co_await desk.start();
@@ -295,12 +296,12 @@ Task<> start_with_a_wrong_clock(TestFleet& fleet, Duration wrong) {
     co_await async::sleep(10s);
     fleet.cloud().reachable = true;
     co_await async::sleep(20s);
-    co_await expect_levels(50);
+    co_await expect_levels(desk, 50);
 
     fleet.move_clock(-wrong);
     set_levels(15);
     co_await async::sleep(10s);
-    co_await expect_levels(15);
+    co_await expect_levels(desk, 15);
     EXPECT_THAT(desk.stored(kLowAlert), HasSubstr("raisedAt"));
     EXPECT_THAT(desk.stored("alerts/" + std::string(mouse_id.text()) + "__LOW"), HasSubstr("raisedAt"));
 }
