@@ -4,6 +4,7 @@
 #include "cloud/account_deletion.h"
 #include "cloud/auth_session.h"
 #include "cloud/config.h"
+#include "cloud/fleet_clock.h"
 #include "cloud/http.h"
 #include "cloud/identity_service.h"
 
@@ -28,6 +29,7 @@ public:
 
     const FirebaseConfig& config() const { return config_; }
     HttpTransport& http() const { return *http_; }
+    FleetClock& clock() { return clock_; }
 
     // Counts the changes of who is signed in. New tokens or another display name are none.
     std::uint64_t epoch() const { return epoch_.get(); }
@@ -83,6 +85,7 @@ private:
     const std::shared_ptr<HttpTransport> http_;
     const std::shared_ptr<RefreshTokenStore> store_;
     const std::shared_ptr<AccountMemory> memory_;
+    FleetClock clock_;
     std::uint64_t store_changes_ = 0;
     bool is_kept_ = false;  // as far as is known, the store has the present refresh token
     IdentityService identity_;

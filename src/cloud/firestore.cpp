@@ -93,10 +93,12 @@ async::Task<CloudResult<HttpResponse>> Firestore::send(std::uint64_t epoch, Http
     auto token = co_await async::start(session_->token(epoch, user_id_));
     if (!token) co_return failure(token);
     request.bearer = *token;
+    const async::Instant asked = async::MonoClock::now();
     auto answer = co_await session_->http().send(std::move(request));
     if (!answer) co_return answer;
 
     answer = checked(std::move(answer), ErrorForm::DocumentStore);
+    if (answer && answer->date) session_->clock().hear(*answer->date, asked);
     bool refused = !answer && answer.error() == CloudFailure::Unauthorized;
     if (!answer && answer.error() == CloudFailure::RuleDenied && session_->epoch() == epoch) {
         refused = co_await is_refused(*token);

@@ -7,6 +7,7 @@
 #include "cloud/url.h"
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace pelisto::cloud {
@@ -30,7 +31,8 @@ HttpRequest post_form(Url url, const FormFields& fields);
 struct HttpResponse {
     int status = 0;
     std::string body;
-    bool complete = true;  // false where the connection ended within the body
+    bool complete = true;             // false where the connection ended within the body
+    std::optional<Timestamp> date{};  // when the server answered, by its own clock, in whole seconds
 };
 
 // Sends requests to the cloud: http_client() over the network, a test's own without.

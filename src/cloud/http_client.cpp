@@ -5,6 +5,7 @@
 #include "async/blocking.h"
 
 #include <algorithm>
+#include <ctime>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -152,6 +153,14 @@ bool write_request(HttpRequest& from, http::request<http::string_body>& to) {
     return true;
 }
 
+// Servers write it in one form, in English: "Sun, 06 Nov 1994 08:49:37 GMT".
+std::optional<Timestamp> read_date(std::string text) {
+    std::tm time{};
+    const char* end = ::strptime(text.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &time);
+    if (!end || *end != '\0') return std::nullopt;
+    return Timestamp::from_unix(::timegm(&time));
+}
+
 // Whether the server has left an idle connection open: it has nothing to say while nobody asks.
 bool is_open(Connection& connection) {
     char byte = 0;
@@ -180,7 +189,9 @@ public:
         if (exchange->reusable) keep(request.url, std::move(exchange->connection));
         if (!exchange->response.is_header_done()) co_return std::unexpected(CloudFailure::NetworkUnavailable);
         auto& answer = exchange->response.get();
-        HttpResponse response{.status = static_cast<int>(answer.result_int()), .complete = exchange->done};
+        HttpResponse response{.status = static_cast<int>(answer.result_int()),
+                              .complete = exchange->done,
+                              .date = read_date(answer[http::field::date])};
         if (response.complete) response.body = std::move(answer.body());
         co_return response;
     }

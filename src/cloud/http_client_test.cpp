@@ -186,6 +186,21 @@ TEST(HttpClient, SendsWhatIsAskedOverKeptConnections) {
     play(send_several());
 }
 
+async::Task<> read_dates() {
+    const auto dated = [](const std::string& date) {
+        return "HTTP/1.1 200 OK\r\ndate: " + date + "\r\ncontent-length: 0\r\n\r\n";
+    };
+    Scene scene(
+        {{dated("Thu, 29 Feb 2024 23:59:60 GMT"), dated("yesterday"), dated("2024-02-29T00:00:00Z"), kHi}});
+    const HttpRequest request = get(scene.server->url());
+    EXPECT_EQ((co_await scene.http->send(request))->date, Timestamp::parse("2024-03-01T00:00:00Z").value());
+    for (int i = 0; i < 3; ++i) EXPECT_EQ((co_await scene.http->send(request))->date, std::nullopt);
+}
+
+TEST(HttpClient, TellsWhenAServerAnswered) {
+    play(read_dates());
+}
+
 async::Task<> meet_bad_servers() {
     Scene scene({{kHi, ""},  // closes instead of answering, on a connection that was in use
                  {kHi},

@@ -10,8 +10,10 @@
 #include <concepts>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -91,6 +93,14 @@ public:
     std::string path(std::string_view collection, std::string_view id) const;
     std::string arrangement_path() const { return path("arrangement", "current"); }
 
+    const FleetClock& clock() const { return firestore_.session().clock(); }
+    Timestamp now() const { return clock().now(); }
+
+    // The documents of a collection that could not be read the last time.
+    std::set<std::string>& unreadable(std::string_view collection) const {
+        return (*unreadable_)[std::string(collection)];
+    }
+
     std::uint64_t epoch() const { return firestore_.session().epoch(); }
     CloudResult<void> check_epoch(std::uint64_t epoch) const;
 
@@ -169,6 +179,8 @@ private:
 
     Firestore firestore_;
     model::DeviceId device_;
+    std::shared_ptr<std::map<std::string, std::set<std::string>>> unreadable_ =
+        std::make_shared<std::map<std::string, std::set<std::string>>>();
 };
 
 // Before the second to the fifth attempt at something that others change too.

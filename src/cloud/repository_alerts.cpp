@@ -96,7 +96,7 @@ async::Task<CloudResult<void>> clear_alert(FirestoreFleetRepository repository, 
     co_return co_await change_alert(
         repository, id, MutationGuard::AlertReporter,
         [&](const BatteryAlert& alert) -> CloudResult<DocumentChange> {
-            if (alert.cleared_at || now < alert.raised_at) return DocumentChange();
+            if (alert.cleared_at || now < believed(alert.raised_at, now)) return DocumentChange();
             return DocumentChange::set({{"clearedAt", documents::timestamp(now)}});
         });
 }

@@ -21,9 +21,8 @@ Timestamp expiry(const FleetCommand& command) {
 }
 
 // How many of them had expired.
-std::size_t drop_expired(Commands& commands) {
-    return std::erase_if(commands,
-                         [now = async::utc_now()](const auto& command) { return expiry(command) <= now; });
+std::size_t drop_expired(Commands& commands, Timestamp now) {
+    return std::erase_if(commands, [now](const auto& command) { return expiry(command) <= now; });
 }
 
 async::Task<CloudResult<Commands>> read_commands(FirestoreFleetRepository repository, std::uint64_t epoch,
@@ -39,14 +38,15 @@ async::Task<CloudResult<Commands>> read_commands(FirestoreFleetRepository reposi
     if (auto current = repository.check_epoch(epoch); !current) co_return failure(current);
 
     auto commands =
-        decode_list<FleetCommand>(*found, store.resource(store.collection(kCommands)), &Document::command);
+        decode_list<FleetCommand>(repository, *found, store.collection(kCommands), &Document::command);
     std::erase_if(commands, [&](const FleetCommand& command) { return command.fields.to != target; });
-    drop_expired(commands);
+    drop_expired(commands, repository.now());
     sort_commands(commands);
     co_return commands;
 }
 
 struct CommandWatch {
+    FirestoreFleetRepository repository;
     ListStream<FleetCommand> stored;
     std::optional<Commands> last;
 };
@@ -56,17 +56,17 @@ async::Task<std::optional<CloudResult<Commands>>> next_commands(std::shared_ptr<
     while (true) {
         const bool expires = watch->last && !watch->last->empty();
         const Duration rest =
-            expires ? expiry(*std::ranges::min_element(*watch->last, {}, expiry)) - async::utc_now()
+            expires ? expiry(*std::ranges::min_element(*watch->last, {}, expiry)) - watch->repository.now()
                     : Duration();
         auto event = co_await async::select(stored, async::when(expires, async::sleep(rest)));
         if (event.index() == 1) {
-            // The wall clock may have been moved meanwhile.
-            if (drop_expired(*watch->last) > 0) co_return *watch->last;
+            // The clock may have been put right meanwhile.
+            if (drop_expired(*watch->last, watch->repository.now()) > 0) co_return *watch->last;
             continue;
         }
         auto& commands = std::get<0>(event);
         if (!commands || !*commands) co_return std::move(commands);
-        drop_expired(**commands);
+        drop_expired(**commands, watch->repository.now());
         if (watch->last == **commands) continue;
         watch->last = **commands;
         co_return std::move(commands);
@@ -91,7 +91,7 @@ async::Task<CloudResult<void>> send_command(FirestoreFleetRepository repository,
                 if (is_resent(known->fields, command.fields)) return DocumentChange();
                 return std::unexpected(CloudFailure::invalid_input("command ID already used"));
             }
-            if (expiry(command).cut_to_microseconds() <= async::utc_now()) {
+            if (expiry(command).cut_to_microseconds() <= repository.now()) {
                 return std::unexpected(CloudFailure::invalid_input("command is expired"));
             }
             return DocumentChange{
@@ -104,7 +104,7 @@ ListStream<FleetCommand> commands_for(FirestoreFleetRepository repository, model
         return read_commands(std::move(reader), epoch, target);
     };
     auto state = std::make_shared<CommandWatch>(
-        CommandWatch{.stored = watch<FleetCommand>(std::move(repository), read)});
+        CommandWatch{.repository = repository, .stored = watch<FleetCommand>(repository, read)});
     return ListStream<FleetCommand>([state] { return next_commands(state); });
 }
 

@@ -25,7 +25,7 @@ async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepositor
     const auto listed = co_await repository.firestore().list(epoch, path);
     if (!listed) co_return std::unexpected(listed.error());
     if (auto current = repository.check_epoch(epoch); !current) co_return failure(current);
-    co_return decode_list<T>(*listed, repository.firestore().resource(path), read);
+    co_return decode_list<T>(repository, *listed, path, read);
 }
 
 async::Task<CloudResult<std::vector<DeviceRecord>>> read_devices(FirestoreFleetRepository repository,
@@ -58,7 +58,7 @@ async::Task<CloudResult<std::vector<BatterySample>>> read_samples(FirestoreFleet
     if (!found) co_return std::unexpected(found.error());
     if (auto current = repository.check_epoch(epoch); !current) co_return failure(current);
     co_return decode_list<BatterySample>(
-        *found, repository.firestore().resource(parent + "/history"),
+        repository, *found, parent + "/history",
         [&](const Document& document, std::string_view) { return document.sample(source); });
 }
 
@@ -90,9 +90,9 @@ async::Task<CloudResult<std::vector<BatteryAlert>>> list_alerts(FirestoreFleetRe
 
 async::Task<CloudResult<std::optional<BatterySample>>> latest_battery_sample(
     FirestoreFleetRepository repository, SourceId source) {
-    auto samples = co_await read_samples(
-        std::move(repository), source,
-        {.from = async::utc_now() - std::chrono::days(30), .direction = "DESCENDING", .limit = 1});
+    const Timestamp from = repository.now() - std::chrono::days(30);
+    auto samples = co_await read_samples(std::move(repository), source,
+                                         {.from = from, .direction = "DESCENDING", .limit = 1});
     if (!samples) co_return failure(samples);
     if (samples->empty()) co_return std::nullopt;
     co_return std::move(samples->front());
@@ -113,7 +113,7 @@ async::Task<CloudResult<std::optional<FleetCommand>>> read_command(FirestoreFlee
     if (!*stored) co_return std::nullopt;
     auto command = (*stored)->command(id);
     if (!command) co_return failure(command);
-    if (command->fields.expire_at <= async::utc_now()) co_return std::nullopt;
+    if (command->fields.expire_at <= repository.now()) co_return std::nullopt;
     co_return *std::move(command);
 }
 

@@ -16,6 +16,7 @@ using model::BatterySample;
 using model::device_id;
 using model::DeviceRecord;
 using pelisto::testing::LogCapture;
+using ::testing::AllOf;
 using ::testing::ElementsAre;
 using testing::failure_of;
 using ::testing::HasSubstr;
@@ -43,7 +44,10 @@ Task<> skip_malformed_documents(TestFleet& fleet) {
     EXPECT_EQ((co_await list_devices(repository))->size(), 2);
     const auto invalid =
         HasSubstr(R"(Skipped invalid Firestore document collection="devices" error="InvalidData")");
-    EXPECT_THAT(log.lines(), ElementsAre(invalid, invalid));
+    EXPECT_THAT(log.lines(), ElementsAre(AllOf(invalid, HasSubstr(model::digits(3))),
+                                         AllOf(invalid, HasSubstr(R"(document="session")"))));
+    co_await list_devices(repository);
+    EXPECT_EQ(log.lines().size(), 2) << "once for each";
     EXPECT_EQ((co_await list_alerts(repository))->size(), 1);
     EXPECT_THAT((co_await list_batteries(repository)).value(), IsEmpty());
 

@@ -32,6 +32,11 @@ void TestFleet::remove(std::string_view path) {
     test_.cloud.documents.remove(whole_path(path));
 }
 
+void TestFleet::move_clock(Duration by) {
+    async::Loop::current().set_utc(async::utc_now() + by);
+    cloud().documents.ahead -= by;
+}
+
 std::string TestFleet::stored(std::string_view path) const {
     return test_.cloud.documents.fields(whole_path(path));
 }

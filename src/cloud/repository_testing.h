@@ -26,6 +26,8 @@ public:
     void remove(std::string_view path);
     std::string stored(std::string_view path) const;  // as Documents::fields() gives it
 
+    void move_clock(Duration by);  // that of this machine, not that of the cloud
+
     small_cloud::SmallCloud& cloud() { return test_.cloud; }
     FirebaseAuthSession& session() const { return *test_.session; }
     MemoryTokenStore& tokens() const { return *test_.store; }

@@ -20,17 +20,18 @@ namespace pelisto::cloud {
 inline constexpr Duration kPollInterval = std::chrono::seconds(5);
 
 // Hands each listed document and its identifier to `read`. Those that it refuses, or that don't belong into
-// the collection, are skipped with a warning.
-void decode_each(const json::Value::Array& listed, std::string_view collection_resource,
+// the collection, are skipped, with a warning unless that was so the last time.
+void decode_each(const FirestoreFleetRepository& repository, const json::Value::Array& listed,
+                 std::string_view collection,
                  const std::function<CloudResult<void>(const Document&, std::string_view id)>& read);
 
 // The records of a list. `read` is a function of the document and its identifier, such as &Document::device.
 template <class T, class Read>
-std::vector<T> decode_list(const json::Value::Array& listed, std::string_view collection_resource,
-                           Read read) {
+std::vector<T> decode_list(const FirestoreFleetRepository& repository, const json::Value::Array& listed,
+                           std::string_view collection, Read read) {
     std::vector<T> records;
     records.reserve(listed.size());
-    decode_each(listed, collection_resource,
+    decode_each(repository, listed, collection,
                 [&](const Document& document, std::string_view id) -> CloudResult<void> {
                     CloudResult<T> record = std::invoke(read, document, id);
                     if (!record) return failure(record);

@@ -22,8 +22,8 @@ void warn(std::string_view message, const CloudFailure& failed) {
     log::warn(kTarget, message, {{"error", failed.debug_text()}});
 }
 
-bool is_later(const std::optional<Timestamp>& time, const std::optional<Timestamp>& stored) {
-    return time && (!stored || *time > *stored);
+bool is_later(const std::optional<Timestamp>& time, const std::optional<Timestamp>& stored, Timestamp now) {
+    return time && (!stored || *time > believed(*stored, now));
 }
 
 std::optional<Timestamp> as_stored(const std::optional<Timestamp>& time) {
@@ -43,7 +43,7 @@ bool is_another(const std::optional<std::string>& key, const std::optional<std::
 }
 
 CloudResult<DocumentChange> renew(const DeviceRecord& record, const DeviceRecord& stored,
-                                  DocumentFields fields) {
+                                  DocumentFields fields, Timestamp time) {
     const model::DeviceFields& now = record.fields;
     const model::DeviceFields& before = stored.fields;
     if (is_another(now.node_id, before.node_id) || is_another(now.service_node_id, before.service_node_id)) {
@@ -55,9 +55,9 @@ CloudResult<DocumentChange> renew(const DeviceRecord& record, const DeviceRecord
         {"pushToken", now.push_token.has_value()},
         {"nodeId", !before.node_id},
         {"serviceNodeId", !before.service_node_id},
-        {"lastSeenAt", now.last_seen_at.cut_to_microseconds() > before.last_seen_at},
-        {"lastInteractionAt", is_later(as_stored(now.last_interaction_at), before.last_interaction_at)},
-        {"lastLocation", is_later(time_of(now.last_location), time_of(before.last_location))},
+        {"lastSeenAt", is_later(as_stored(now.last_seen_at), before.last_seen_at, time)},
+        {"lastInteractionAt", is_later(as_stored(now.last_interaction_at), before.last_interaction_at, time)},
+        {"lastLocation", is_later(time_of(now.last_location), time_of(before.last_location), time)},
     };
     for (const auto& [name, is_new] : news) {
         if (!is_new) fields.erase(name);
@@ -146,7 +146,8 @@ async::Task<CloudResult<void>> upsert_device(FirestoreFleetRepository repository
                                                 }
                                                 const auto before = stored->device(record.id.text());
                                                 if (!before) return std::unexpected(before.error());
-                                                return renew(record, *before, std::move(fields));
+                                                return renew(record, *before, std::move(fields),
+                                                             repository.now());
                                             });
 }
 
@@ -155,6 +156,7 @@ async::Task<CloudResult<void>> heartbeat(FirestoreFleetRepository repository, De
     if (device != repository.device()) co_return std::unexpected(CloudFailure::RuleDenied);
     seen = seen.cut_to_microseconds();
     interaction = as_stored(interaction);
+    const Timestamp now = repository.now();
     co_return co_await repository.mutate_at(
         repository.path("devices", device.text()), MutationGuard::None,
         [&](const Document* stored) -> CloudResult<DocumentChange> {
@@ -162,8 +164,10 @@ async::Task<CloudResult<void>> heartbeat(FirestoreFleetRepository repository, De
             const auto before = stored->device(device.text());
             if (!before) return std::unexpected(before.error());
             DocumentFields fields;
-            if (seen > before->fields.last_seen_at) fields["lastSeenAt"] = documents::timestamp(seen);
-            if (is_later(interaction, before->fields.last_interaction_at)) {
+            if (is_later(seen, before->fields.last_seen_at, now)) {
+                fields["lastSeenAt"] = documents::timestamp(seen);
+            }
+            if (is_later(interaction, before->fields.last_interaction_at, now)) {
                 fields["lastInteractionAt"] = documents::timestamp(*interaction);
             }
             if (before->fields.revoked || fields.empty()) return DocumentChange{};
@@ -211,7 +215,8 @@ async::Task<CloudResult<void>> publish_battery(FirestoreFleetRepository reposito
             if (stored) {
                 const auto before = stored->battery(source.id.text());
                 if (!before) return std::unexpected(before.error());
-                if (before->fields.observed_at > source.fields.observed_at.cut_to_microseconds()) {
+                const Timestamp observed = believed(before->fields.observed_at, repository.now());
+                if (observed > source.fields.observed_at.cut_to_microseconds()) {
                     return std::unexpected(CloudFailure::StaleReading);
                 }
             }

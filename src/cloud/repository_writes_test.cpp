@@ -120,6 +120,39 @@ TEST(RepositoryWrites, HeartbeatsOnlyMoveForward) {
     play(send_heartbeats);
 }
 
+Task<DeviceFields> first_device(const FirestoreFleetRepository& repository) {
+    auto devices = co_await list_devices(repository);
+    co_return devices->front().fields;
+}
+
+// All that a clock wrote that was three hours ahead.
+Task<> overcome_wrong_times(TestFleet& fleet) {
+    const FirestoreFleetRepository repository = fleet.device();
+    const Timestamp now = async::utc_now();
+    const Timestamp wrong = now + 3h;
+    const std::string path = "devices/" + model::digits(1);
+    const DeviceFields device{
+        .name = "Desk", .app_version = "1", .last_seen_at = wrong, .last_interaction_at = wrong};
+    fleet.put(path, device);
+    EXPECT_TRUE(co_await heartbeat(repository, device_id(1), now, now));
+    EXPECT_EQ((co_await first_device(repository)).last_seen_at, now);
+    EXPECT_EQ((co_await first_device(repository)).last_interaction_at, now);
+
+    fleet.put(path, device);
+    DeviceRecord record{device_id(1), device};
+    record.fields.last_seen_at = now;
+    EXPECT_TRUE(co_await upsert_device(repository, record));
+    EXPECT_EQ((co_await first_device(repository)).last_seen_at, now);
+
+    fleet.put(kMouse, mouse(1, wrong).fields);
+    EXPECT_TRUE(co_await publish_battery(repository, mouse(1, now)));
+    EXPECT_EQ((co_await list_batteries(repository))->front().fields.observed_at, now);
+}
+
+TEST(RepositoryWrites, AreNotHeldBackByAClockThatWasWrong) {
+    play(overcome_wrong_times);
+}
+
 Task<> write_for_others(TestFleet& fleet) {
     const FirestoreFleetRepository repository = fleet.device(1);
     const DeviceRecord other{device_id(2), {.name = "Desk", .app_version = "1"}};

@@ -22,7 +22,9 @@ async::Task<CloudResult<HttpResponse>> DirectTransport::send(HttpRequest request
                             .content_type = std::move(request.content_type),
                             .body = std::move(request.body)}));
     if (!answer || !*answer) co_return std::unexpected(CloudFailure::NetworkUnavailable);
-    co_return HttpResponse{.status = (*answer)->status, .body = std::move((*answer)->body)};
+    co_return HttpResponse{.status = (*answer)->status,
+                           .body = std::move((*answer)->body),
+                           .date = Timestamp::from_unix(cloud_.documents.now().unix_seconds())};
 }
 
 // Whether the call is refused.

@@ -32,6 +32,7 @@ public:
 
     const model::DeviceRecord& self() const { return account_.local; }
     const std::vector<model::DeviceRecord>& devices() const { return account_.devices.get(); }
+    Timestamp now() const { return account_.repository.now(); }  // by which these were seen
     bool trusted(const model::DeviceId& device) const;
     bool has(const model::DeviceId& device, model::KnownCapability capability) const;
 

@@ -61,12 +61,12 @@ void Presence::greet(const Link& link) const {
 }
 
 bool Presence::is_winner(model::KnownCapability capability, const model::DeviceId& origin) const {
-    return model::LiveAlertElection(reports_).winner(peers_.devices(), async::utc_now(), capability,
-                                                     origin) == peers_.self().id;
+    return model::LiveAlertElection(reports_).winner(peers_.devices(), peers_.now(), capability, origin) ==
+           peers_.self().id;
 }
 
 bool Presence::is_active(const model::DeviceId& origin) const {
-    return model::LiveAlertElection(reports_).active_device(peers_.devices(), async::utc_now(), origin) ==
+    return model::LiveAlertElection(reports_).active_device(peers_.devices(), peers_.now(), origin) ==
            peers_.self().id;
 }
 

@@ -90,7 +90,7 @@ Task<CommandResult<void>> Controller::answer(ipc::request::DeviceAction request)
     const auto allowed =
         validate_device_action(UiState::with_profile(parts_.profile, parts_.settings->preferences().get()),
                                now->fleet, {.routes = action_routes(parts_.profile)}, now->account.local.id,
-                               request.device, request.action, async::utc_now());
+                               request.device, request.action, now->now);
     if (!allowed) co_return allowed;
     if (request.action != ui_core::DeviceAction::Ring) {
         co_return std::unexpected("Cihaz eylemi bu kurulumda kullanılamıyor.");

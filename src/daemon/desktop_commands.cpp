@@ -257,7 +257,7 @@ Task<Answer> Controller::apply(ipc::desktop_command::BatteryHistory command) {
         co_return std::unexpected("Pil kaydı artık kullanılamıyor.");
     }
     auto samples = co_await cloud::read_battery_history(account.repository, command.source,
-                                                        async::utc_now() - std::chrono::days(1));
+                                                        account.repository.now() - std::chrono::days(1));
     if (!samples) co_return std::unexpected(samples.error().text());
 
     Answer answer = current();

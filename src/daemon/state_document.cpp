@@ -161,8 +161,10 @@ ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId&
     if (facts.has_terminals) {
         desktop.features.emplace(ui_core::FeaturePage::Terminal, terminal_screen(facts.terminals.get()));
     }
+    const auto lag = std::chrono::round<std::chrono::minutes>(facts.fleet.get().clock_lag);
+    if (lag != Duration()) desktop.clock_lag_minutes = lag.count();
     for (const ipc::PendingQuestion& question : facts.questions.get()) {
-        desktop.consent_deadlines.emplace(std::to_string(question.id), question.expires_at);
+        desktop.consent_deadlines.emplace(std::to_string(question.id), question.expires_at + lag);
     }
     return desktop;
 }

@@ -101,6 +101,14 @@ TEST(StateDocument, ShowsTheFleetToStatusBarsAndTheDesktop) {
 
     sources.alerts_shown.set(false);
     EXPECT_TRUE(state_document(sources.facts()).desktop->fleet.alerts.empty());
+
+    // The window asks the clock of this machine, which is three hours ahead.
+    fleet::FleetView view = sources.fleet.get();
+    view.clock_lag = -3h + 1ms;
+    sources.fleet.set(view);
+    const ipc::DesktopSnapshot desktop = *state_document(sources.facts()).desktop;
+    EXPECT_EQ(desktop.clock_lag_minutes, -180);
+    EXPECT_EQ(desktop.consent_deadlines.at("7"), document.desktop->consent_deadlines.at("7") - 3h);
 }
 
 TEST(StateDocument, ShowsWhatTheOtherDevicesAreNotifiedOf) {

@@ -1,6 +1,5 @@
 #include "desktop/proofs.h"
 
-#include "async/loop.h"
 #include "desktop/state.h"
 #include "desktop/view.h"
 #include "desktop/widget_tree.h"
@@ -95,7 +94,7 @@ QImage picture(const Desktop& state, Timestamp now) {
 }
 
 Result<void, std::string> render(const Proof& proof, Model model, const std::filesystem::path& directory) {
-    const Timestamp now = async::utc_now();
+    const Timestamp now = model.snapshot.now();
     const auto view = model.view(proof.size, now);
     if (!view) return std::unexpected(view.error().text());
     const Step step = proof.step(*view, model.snapshot.local_device);

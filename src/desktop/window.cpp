@@ -118,7 +118,7 @@ void Window::send(Event event) {
 }
 
 void Window::apply_events() {
-    const Timestamp now = async::utc_now();
+    const Timestamp now = state_.model() ? state_.model()->snapshot.now() : async::utc_now();
     std::string focus;
     std::string reveal;
     for (Event& event : std::exchange(events_, {})) {

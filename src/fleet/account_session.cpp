@@ -23,7 +23,6 @@ namespace {
 
 constexpr std::string_view kTarget = "pelisto_engine::fleet";
 constexpr std::size_t kMostEvents = 64;  // in each of the session's queues
-constexpr Duration kOfflineRefresh = std::chrono::minutes(1);
 
 using Devices = std::vector<DeviceRecord>;
 
@@ -75,7 +74,7 @@ Task<EngineResult<Prepared>> prepare(const Workplace& workplace, const AccountTo
         co_return std::unexpected(EngineError::LocalIdentityRevoked());
 
     DeviceRecord local = workplace.device;
-    local.fields.last_seen_at = async::utc_now();
+    local.fields.last_seen_at = account.repository.now();
     std::shared_ptr<link::LinkSession> link;
     if (workplace.ports.links) {
         local.fields.capabilities.insert(model::kPeerLink);
@@ -107,13 +106,6 @@ void start_features(const Workplace& workplace, const AccountContext& account, a
     }
 }
 
-// Nothing is heard of the other devices, so they don't stay online; this one does.
-void show_offline(Workplace& workplace, Devices devices) {
-    const Timestamp now = async::utc_now();
-    find(devices, workplace.device.id)->fields.last_seen_at = now;
-    workplace.show_fleet(devices, {}, now);
-}
-
 // Everything that works for the account, until it is no longer the one, or something fails.
 Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, async::Watch<Devices>& devices,
                               async::Receiver<WakeRequest> wake_requests, Task<>& changed,
@@ -125,17 +117,12 @@ Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, asyn
     async::TaskSet<> features;
     start_features(workplace, account, features);
     running();
-    if (account.offline) {
-        async::Interval refresh(kOfflineRefresh);
-        for (;;) {
-            const auto event = co_await async::select(changed, features.next(), refresh.tick());
-            if (event.index() == 0) co_return EngineResult<void>();
-            if (event.index() == 2) show_offline(workplace, devices.get());
-        }
+    if (!account.offline) {
+        features.spawn(workplace.supervisor.supervise("commands", [&] {
+            return run_commands(account, workplace.ports.ring, receipts, command_requests);
+        }));
+        workplace.inbox.set(std::move(events));
     }
-    features.spawn(workplace.supervisor.supervise(
-        "commands", [&] { return run_commands(account, workplace.ports.ring, receipts, command_requests); }));
-    workplace.inbox.set(std::move(events));
     Task<EngineError> loop =
         fleet_loop(workplace, account, devices, std::move(requests), std::move(commands));
     Task<> wakes = send_wakes(account, std::move(wake_requests));
@@ -149,8 +136,9 @@ Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, asyn
 }  // namespace
 
 void Workplace::show_fleet(const Devices& devices, const std::vector<model::BatterySource>& batteries,
-                           Timestamp now) {
-    FleetView next = fleet_view(devices, batteries, now);
+                           const OwnState& own, Timestamp now) {
+    FleetView next = fleet_view(devices, batteries, now, own);
+    next.clock_lag = now - async::utc_now();
     const FleetView& shown = view.get();
     const bool is_news = shown.devices != next.devices || shown.batteries != next.batteries;
     if (is_news) {
@@ -178,7 +166,7 @@ Task<EngineResult<void>> serve_account(Workplace& workplace, AccountToServe acco
 
     async::Watch<Devices> devices(std::move(prepared->devices));
     const std::shared_ptr<link::LinkSession> link = std::move(prepared->link);
-    workplace.view.set(fleet_view(devices.get(), {}, async::utc_now()));
+    workplace.view.set(fleet_view(devices.get(), {}, account.repository.now()));
     EngineResult<void> ended =
         co_await work(workplace,
                       {.account = std::move(account.account),

@@ -33,7 +33,7 @@ struct Workplace {
 
     // Shows the fleet as it stands now. Time alone is no news: then nobody is woken.
     void show_fleet(const std::vector<model::DeviceRecord>& devices,
-                    const std::vector<model::BatterySource>& batteries, Timestamp now);
+                    const std::vector<model::BatterySource>& batteries, const OwnState& own, Timestamp now);
 
     void clear();  // of the last account
 };

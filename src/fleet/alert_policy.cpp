@@ -38,10 +38,13 @@ AlertAction low_action(ChargeState state, std::optional<std::int32_t> level, std
     return *level > threshold + kRecovery ? AlertAction::Clear : AlertAction::Hold;
 }
 
-AlertAction full_action(ChargeState state, std::optional<std::int32_t> level, std::int32_t threshold) {
+// A device that is plugged in rests between being full and charging again, which ends nothing.
+AlertAction full_action(ChargeState state, std::optional<std::int32_t> level, std::int32_t threshold,
+                        model::SourceKind kind) {
     if (state == ChargeState::Full) return AlertAction::Raise;
     if (state == ChargeState::Charging && level && *level >= threshold) return AlertAction::Raise;
-    return is_draining(state) ? AlertAction::Clear : AlertAction::Hold;
+    const bool rests = state == ChargeState::NotCharging && kind == model::SourceKind::Self;
+    return is_draining(state) && !rests ? AlertAction::Clear : AlertAction::Hold;
 }
 
 std::map<model::ComponentRole, std::optional<ChargeState>> states_of(const BatterySource& source) {
@@ -69,7 +72,7 @@ AlertAction BatteryAlertPolicy::action(const BatterySource& source, model::Alert
         const auto level = component.level_percent;
         strongest = std::max(strongest,
                              kind == model::AlertKind::Full
-                                 ? full_action(state, level, full)
+                                 ? full_action(state, level, full, source.fields.kind)
                                  : low_action(state, level, kind == model::AlertKind::Low ? low : critical));
     }
     return strongest;

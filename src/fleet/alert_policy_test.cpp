@@ -38,7 +38,9 @@ TEST(AlertPolicy, DecidesByTheStrongestComponent) {
     } cases[] = {
         {"nothing", source({}), Clear, Clear, Clear},
         {"at the threshold", source({battery(20, Discharging)}), Raise, Clear, Clear},
-        {"just above", source({battery(25, NotCharging)}), Hold, Clear, Clear},
+        {"just above", source({battery(25, NotCharging)}), Hold, Clear, Hold},
+        {"an accessory that rests", source({battery(99, NotCharging)}, SourceKind::Accessory), Clear, Clear,
+         Clear},
         {"recovered", source({battery(26, Discharging)}), Clear, Clear, Clear},
         {"critical", source({battery(10, Discharging)}), Raise, Raise, Clear},
         {"plugged in", source({battery(5, Charging)}), Clear, Clear, Hold},

@@ -52,10 +52,9 @@ struct Wake {
     EngineResult<std::shared_ptr<PeerLink>> link;
 };
 
-Task<Wake> wake(std::shared_ptr<link::LinkSession> session, FleetCommand command) {
+Task<Wake> wake(std::shared_ptr<link::LinkSession> session, FleetCommand command, Duration limit) {
     log::info(kTarget, "Processing WAKE command");
-    const Duration left = std::clamp(command.fields.expire_at - async::utc_now(), Duration(), kWakeLimit);
-    auto link = co_await async::with_timeout(left, session->on_wake(command.fields.from));
+    auto link = co_await async::with_timeout(limit, session->on_wake(command.fields.from));
     if (!link)
         co_return Wake(std::move(command), std::unexpected(EngineError::Temporary("WAKE link timed out")));
     co_return Wake(std::move(command), *std::move(link));
@@ -128,7 +127,7 @@ Task<EngineResult<void>> Worker::run(async::Receiver<CommandRequest>& requests) 
 
 // One that was carried out but could not be deleted comes here again, for the deletion alone.
 Task<> Worker::submit_pending() {
-    const Timestamp now = async::utc_now();
+    const Timestamp now = account_.repository.now();
     std::erase_if(memory_.receipts, [&](const auto& entry) { return entry.second.expire_at <= now; });
     for (const FleetCommand& command : pending_) {
         const auto receipt = memory_.receipts.find(command.id);
@@ -158,7 +157,7 @@ Task<> Worker::submit(FleetCommand command, Waiter waiter) {
 }
 
 EngineResult<void> Worker::validate(const FleetCommand& command) const {
-    if (command.fields.to != account_.local.id || async::utc_now() >= command.fields.expire_at) {
+    if (command.fields.to != account_.local.id || account_.repository.now() >= command.fields.expire_at) {
         return std::unexpected(EngineError::LocalSetup("command target or lifetime"));
     }
     const auto& devices = account_.devices.get();
@@ -212,7 +211,8 @@ void Worker::start_wake(FleetCommand command, Waiter waiter) {
     }
     std::vector<CommandReply>& waiting = waiters_[command.id];
     if (waiter) waiting.push_back(*std::move(waiter));
-    wakes_.spawn(wake(account_.link, std::move(command)));
+    const Duration left = command.fields.expire_at - account_.repository.now();
+    wakes_.spawn(wake(account_.link, std::move(command), std::clamp(left, Duration(), kWakeLimit)));
 }
 
 Task<> Worker::finish_wake(Wake wake) {

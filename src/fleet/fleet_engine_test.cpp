@@ -5,6 +5,7 @@
 #include "cloud/repository_reads.h"
 #include "cloud/repository_testing.h"
 #include "cloud/repository_writes.h"
+#include "model/identity.h"
 #include "model/ids_testing.h"
 
 #include <chrono>
@@ -138,6 +139,7 @@ Task<> stay_offline(TestFleet& fleet) {
     const model::DeviceRecord phone{device_id(2), {.name = "Telefon", .last_seen_at = async::utc_now()}};
     co_await InventoryCache(desk.folder.path()).store("ada", {phone});
     desk.offline.set("ada");
+    desk.set_level(80);
     co_await desk.start();
     const auto presence = [&](int device) {
         return desk.handle->view.get().device(device_id(device))->presence;
@@ -147,6 +149,19 @@ Task<> stay_offline(TestFleet& fleet) {
     co_await async::sleep(model::kOnlineWindow + 1min);
     EXPECT_EQ(presence(2), model::DevicePresence::Offline);
     EXPECT_EQ(presence(1), model::DevicePresence::Online);
+
+    desk.set_level(40);
+    desk.accessories.set({{.key = "mouse",
+                           .name = "Fare",
+                           .components = {{.level_percent = 15}},
+                           .observed_at = async::utc_now(),
+                           .accessory_type = model::AccessoryType::Mouse}});
+    co_await async::sleep(1s);
+    std::vector<int> fresh;
+    for (const FleetBattery& battery : desk.handle->view.get().batteries) {
+        if (battery.fresh) fresh.push_back(battery.source.lowest_level().value());
+    }
+    EXPECT_THAT(fresh, ::testing::ElementsAre(15, 40));
 }
 TEST(FleetEngine, KeepsOnlyItselfOnlineWithoutTheCloud) {
     cloud::testing::play(stay_offline);
@@ -218,21 +233,81 @@ TEST(FleetEngine, RaisesAnAlertOnceAndClearsIt) {
     cloud::testing::play(raise_one_alert);
 }
 
-Task<> set_the_clock_back(TestFleet& fleet) {
+Task<> run_low_while_off(TestFleet& fleet) {
+    fleet.put(kOwnBattery, model::BatteryFields{.reporter = device_id(1),
+                                                .name = "Masa",
+                                                .components = {{.level_percent = 80}},
+                                                .observed_at = async::utc_now() - 24h});
+    fleet.cloud().delay = [answer = 0]() mutable { return ++answer % 3 * 100ms; };  // lists come in any order
     Desk desk(fleet);
-    desk.set_level(80);
+    desk.set_level(5);
     co_await desk.start();
-    co_await async::sleep(20s);
-    async::Loop::current().set_utc(async::utc_now() - 3h);
-    for (const int level : {30, 20}) {
-        desk.set_level(level);
-        co_await async::sleep(10s);
-        EXPECT_EQ(desk.handle->view.get().batteries.at(0).source.lowest_level(), level);
-    }
+    co_await async::sleep(10s);
     EXPECT_THAT(desk.stored(kLowAlert), HasSubstr("raisedAt"));
 }
-TEST(FleetEngine, TellsOfItsBatteryAlsoWhenTheClockIsSetBack) {
-    cloud::testing::play(set_the_clock_back);
+TEST(FleetEngine, RaisesAnAlertForABatteryThatRanLowWhileItWasOff) {
+    cloud::testing::play(run_low_while_off);
+}
+
+// What the cloud and the window have of the desk's battery and its mouse, with times that are right.
+Task<> expect_levels(const Desk& desk, int level) {
+    const Timestamp now = desk.fleet.cloud().documents.now();
+    const auto batteries = co_await cloud::list_batteries(desk.fleet.device(2));
+    EXPECT_EQ(batteries->size(), 2);
+    for (const model::BatterySource& battery : *batteries) {
+        EXPECT_EQ(battery.lowest_level(), level);
+        EXPECT_LE(battery.fields.observed_at, now + 1s);
+        EXPECT_GE(battery.fields.observed_at, now - 1min);
+    }
+    for (const FleetBattery& battery : desk.handle->view.get().batteries) {
+        EXPECT_EQ(battery.source.lowest_level(), level);
+        EXPECT_TRUE(battery.fresh);
+    }
+    const auto devices = co_await cloud::list_devices(desk.fleet.device(2));
+    EXPECT_LE(devices->front().fields.last_seen_at, now + 1s);
+    EXPECT_GE(devices->front().fields.last_seen_at, now - 6min);
+}
+
+// With two systems on one machine, each start finds the clock some hours off, and a time server puts it
+// right. An earlier run may have told the cloud such times.
+Task<> start_with_a_wrong_clock(TestFleet& fleet, Duration wrong) {
+    const Timestamp earlier = fleet.cloud().documents.now() + 3h;
+    const auto mouse_id = model::identity::accessory("ada", "mouse").value();
+    fleet.put("devices/" + model::digits(1),
+              model::DeviceFields{.name = "Masa", .app_version = "1", .last_seen_at = earlier});
+    model::BatteryFields stored = cloud::testing::mouse_of(1);
+    stored.observed_at = earlier;
+    fleet.put("batteries/" + std::string(mouse_id.text()), stored);
+
+    fleet.move_clock(wrong);
+    Desk desk(fleet);
+    const auto set_levels = [&](int level) {
+        desk.set_level(level);
+        desk.accessories.set({{.key = "mouse",
+                               .name = "Fare",
+                               .components = {{.level_percent = level}},
+                               .observed_at = async::utc_now(),
+                               .accessory_type = model::AccessoryType::Mouse}});
+    };
+    // What it reads before the cloud answers has the wrong time, too.
+    set_levels(50);
+    co_await desk.start();
+    fleet.cloud().reachable = false;
+    co_await async::sleep(10s);
+    fleet.cloud().reachable = true;
+    co_await async::sleep(20s);
+    co_await expect_levels(desk, 50);
+
+    fleet.move_clock(-wrong);
+    set_levels(15);
+    co_await async::sleep(10s);
+    co_await expect_levels(desk, 15);
+    EXPECT_THAT(desk.stored(kLowAlert), HasSubstr("raisedAt"));
+    EXPECT_THAT(desk.stored("alerts/" + std::string(mouse_id.text()) + "__LOW"), HasSubstr("raisedAt"));
+}
+TEST(FleetEngine, TellsTheRightTimeWhateverItsClockSays) {
+    cloud::testing::play([](TestFleet& fleet) { return start_with_a_wrong_clock(fleet, 3h); });
+    cloud::testing::play([](TestFleet& fleet) { return start_with_a_wrong_clock(fleet, -3h); });
 }
 
 Task<> edit(TestFleet& fleet) {

@@ -88,6 +88,7 @@ public:
           publications_(account, workplace.policy),
           own_battery_(workplace.ports.battery),
           accessories_(workplace.ports.accessories),
+          own_{.device = account.local.id},
           next_heartbeat_(async::later(MonoClock::now(), kHeartbeatPeriod)),
           published_interaction_(account.local.fields.last_interaction_at) {}
 
@@ -110,6 +111,7 @@ private:
 
     // ---- What follows each event ----
     Task<> finish_turn();
+    void show(Timestamp now);
     Task<EngineResult<void>> write_heartbeat(Timestamp now, bool forced);
     Task<EngineResult<void>> write_batteries(Timestamp now, bool forced);
     Task<> keep_alerts(Timestamp now);
@@ -135,7 +137,10 @@ private:
     std::optional<cloud::ListStream<model::BatteryAlert>> alerts_;
 
     bool is_registered_ = false;
-    bool knows_alerts_ = false;  // those that were there before: they are not raised again
+    bool knows_batteries_ = false;
+    bool knows_alerts_ = false;
+    bool is_settled_ = false;  // it knows what was stored before it writes anything
+    OwnState own_;
     Instant next_heartbeat_;
     Instant interaction_gate_ = MonoClock::now();
     std::optional<Timestamp> published_interaction_;
@@ -155,13 +160,13 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
     bool devices_away = false;
     bool batteries_away = false;
     bool alerts_away = false;
-    async::Interval tick(seconds(1));
+    async::Interval tick(account_.offline ? kReaderPause : seconds(1));
     follow();
     own_battery_.open_if_due();
     accessories_.open_if_due();
     for (;;) {
         auto event = co_await async::select_fair(
-            registration, async::when(is_registered_, devices_->next()),
+            async::when(!account_.offline, registration), async::when(is_registered_, devices_->next()),
             async::when(is_registered_, batteries_->next()), async::when(is_registered_, alerts_->next()),
             NextReading(own_battery_), NextReading(accessories_), async::when(is_asked, events.recv()),
             async::when(!interaction.closed(), interaction.changed()), tick.tick());
@@ -180,7 +185,9 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
             case 2: {
                 auto list = snapshot(std::get<2>(std::move(event)), batteries_away);
                 if (!list) co_return list.error();
-                if (*list) publications_.batteries = **std::move(list);
+                if (!*list) break;
+                publications_.batteries = **std::move(list);
+                knows_batteries_ = true;
                 break;
             }
             case 3: {
@@ -188,9 +195,7 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
                 if (!list) co_return list.error();
                 if (!*list) break;
                 publications_.alerts = **std::move(list);
-                if (!std::exchange(knows_alerts_, true)) {
-                    publications_.seed_alert_baseline();
-                }
+                knows_alerts_ = true;
                 break;
             }
             case 4: read(std::get<4>(std::move(event))); break;
@@ -223,7 +228,7 @@ void FleetLoop::read(std::optional<EngineResult<std::vector<model::BatteryCompon
         own_battery_.close();
         return;
     }
-    const auto taken = publications_.self_reading(**std::move(reading), async::utc_now());
+    const auto taken = publications_.self_reading(**std::move(reading), account_.repository.now());
     if (!taken) {
         log::warn(kTarget, "Invalid self battery observation ignored", {{"error", taken.error().text()}});
     }
@@ -299,7 +304,7 @@ Task<> FleetLoop::refresh() {
                       {{"error", applied.error().text()}});
         }
     }
-    workplace_.view.set(fleet_view(shown_.get(), publications_.batteries, async::utc_now()));
+    show(account_.repository.now());
 }
 
 Task<Ended> FleetLoop::handle(event::Ring request) {
@@ -319,7 +324,7 @@ Task<Ended> FleetLoop::handle(event::Ring request) {
 Task<Ended> FleetLoop::handle(event::SyncNow request) {
     if (!request.done.wanted()) co_return Ended();
     if (request.reading) {
-        auto taken = publications_.self_reading(*std::move(request.reading), async::utc_now());
+        auto taken = publications_.self_reading(*std::move(request.reading), account_.repository.now());
         if (!taken) {
             request.done.send(std::move(taken));
             co_return Ended();
@@ -344,15 +349,35 @@ Task<Ended> FleetLoop::handle(CommandRequest request) {
 // ---- The end of a turn ----
 
 Task<> FleetLoop::finish_turn() {
-    const Timestamp now = async::utc_now();
-    if (!is_registered_) co_return;
+    const Timestamp now = account_.repository.now();
+    show(now);  // first, since a silent network holds up all that follows
+    if (!is_settled_) {
+        if (!knows_batteries_ || !knows_alerts_) co_return;
+        publications_.seed_alert_baseline();
+        is_settled_ = true;
+    }
     std::erase_if(waiting_, [](const event::Done& each) { return !each.wanted(); });
     const bool forced = !waiting_.empty();
     EngineResult<void> heartbeat = co_await write_heartbeat(now, forced);
     EngineResult<void> batteries = co_await write_batteries(now, forced);
     for (event::Done& done : std::exchange(waiting_, {})) done.send(heartbeat ? batteries : heartbeat);
-    workplace_.show_fleet(shown_.get(), publications_.batteries, now);
-    if (knows_alerts_) co_await keep_alerts(now);
+    co_await keep_alerts(now);
+}
+
+// Readings change here when they would be worth publishing, and no more often.
+void FleetLoop::show(Timestamp now) {
+    auto readings = publications_.pending();
+    for (auto& [id, reading] : readings) {
+        reading.fields.observed_at =
+            reading.fields.observed_at.cut_to_microseconds();  // as the store has them
+        const auto shown = own_.readings.find(id);
+        if (shown == own_.readings.end()) continue;
+        Timestamp& shown_at = shown->second.fields.observed_at;
+        shown_at = cloud::believed(shown_at, now);
+        if (!should_publish(reading, shown->second, shown_at, now)) reading = std::move(shown->second);
+    }
+    own_.readings = std::move(readings);
+    workplace_.show_fleet(shown_.get(), publications_.batteries, own_, now);
 }
 
 Task<EngineResult<void>> FleetLoop::write_heartbeat(Timestamp now, bool forced) {

@@ -5,6 +5,7 @@
 #include "model/device.h"
 #include "model/ids.h"
 
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -30,14 +31,24 @@ struct FleetBattery {
 struct FleetView {
     std::vector<FleetDevice> devices;
     std::vector<FleetBattery> batteries;
-    std::optional<Timestamp> updated_at;  // none until the fleet is known
+    std::optional<Timestamp> updated_at;  // by the fleet's clock; none until the fleet is known
+    Duration clock_lag{};                 // by which this machine's own clock was behind
 
     const FleetDevice* device(const model::DeviceId& id) const;  // null for one that isn't there
 
     bool operator==(const FleetView&) const = default;
 };
 
+// What this device knows of itself, whether the cloud hears of it or not.
+struct OwnState {
+    model::DeviceId device;
+    std::map<model::SourceId, model::BatterySource> readings;  // of its own battery and its accessories
+};
+
+// The cloud's lists, with what this device knows better laid over them: it is online, and its latest readings
+// hold.
 FleetView fleet_view(std::span<const model::DeviceRecord> devices,
-                     std::span<const model::BatterySource> batteries, Timestamp now);
+                     std::span<const model::BatterySource> batteries, Timestamp now,
+                     const OwnState& own = {});
 
 }  // namespace pelisto::fleet

@@ -45,5 +45,37 @@ TEST(FleetView, LeavesOutWhatIsRevokedAndOrdersTheRest) {
     EXPECT_EQ(fleet_view({}, batteries, kNow), FleetView{.updated_at = kNow});
 }
 
+// Without a network for an hour.
+TEST(FleetView, ShowsWhatThisDeviceKnowsBetter) {
+    const std::vector devices{seen(1, 1h), seen(2, 1h)};
+    const model::SourceId own = model::SourceId::for_device(device_id(1));
+    std::vector batteries{reading(own, 1, 1h), reading(accessory_id(3), 2, 1h),
+                          reading(accessory_id(4), 1, 1s), reading(accessory_id(5), 1, -3h)};
+    batteries[1].fields.custom_name = "Fare";
+    OwnState known{.device = device_id(1)};
+    for (const auto& id : {own, accessory_id(3), accessory_id(4), accessory_id(5), accessory_id(6)}) {
+        known.readings.emplace(id, reading(id, 1, 1min));
+    }
+
+    const FleetView view = fleet_view(devices, batteries, kNow, known);
+
+    EXPECT_EQ(view.devices[0].presence, model::DevicePresence::Online);
+    EXPECT_EQ(view.devices[1].presence, model::DevicePresence::Offline);
+    std::vector<std::pair<model::SourceId, Duration>> ages;
+    for (const FleetBattery& battery : view.batteries) {
+        EXPECT_TRUE(battery.fresh);
+        EXPECT_EQ(battery.source.fields.reporter, device_id(1));
+        ages.emplace_back(battery.source.id, kNow - battery.source.fields.observed_at);
+    }
+    EXPECT_EQ(ages, (decltype(ages){{accessory_id(3), 1min},
+                                    {accessory_id(4), 1s},
+                                    {accessory_id(5), 1min},
+                                    {accessory_id(6), 1min},
+                                    {own, 1min}}));
+    EXPECT_EQ(view.batteries[0].source.fields.custom_name, "Fare");
+    EXPECT_EQ(fleet_view(devices, batteries, kNow + 1min, known).devices, view.devices)
+        << "time alone is no news";
+}
+
 }  // namespace
 }  // namespace pelisto::fleet

@@ -20,7 +20,7 @@ std::optional<ChargeState> charge_state(const platform::PowerStatus& status) {
     if (status.charging) return ChargeState::Charging;
     if (!status.external_power) return std::nullopt;
     if (!*status.external_power) return ChargeState::Discharging;
-    return status.level_percent == 100 ? ChargeState::Full : ChargeState::NotCharging;
+    return status.full || status.level_percent == 100 ? ChargeState::Full : ChargeState::NotCharging;
 }
 
 async::Task<std::optional<Reading>> next_reading(std::shared_ptr<async::Interval> times,

@@ -34,6 +34,7 @@ TEST(HostBattery, IsToldAsOneComponent) {
                   {{.charge_state = ChargeState::Discharging, .time_to_empty_seconds = 600}}},
              Case{{true, false, 100, 600}, {{.level_percent = 100, .charge_state = ChargeState::Full}}},
              Case{{true, false, 99, 600}, {{.level_percent = 99, .charge_state = ChargeState::NotCharging}}},
+             Case{{true, false, 98, 600, true}, {{.level_percent = 98, .charge_state = ChargeState::Full}}},
              Case{{true, false, kUnknown, 600}, kUnknown},
              Case{{kUnknown, false, 42, 600}, {{.level_percent = 42}}},
              Case{{kUnknown, false, kUnknown, 600}, kUnknown},

@@ -27,6 +27,7 @@ using namespace std::chrono_literals;
 
 constexpr std::array kAlertKinds{AlertKind::Low, AlertKind::Critical, AlertKind::Full};
 constexpr Duration kReadingCounts = 900s;  // towards alerts
+constexpr Duration kLongestAge = 24h;      // of a reading; older ones count for nothing either
 constexpr Duration kAlertLifetime = 24h;
 
 BatteryAlert battery_alert(const BatterySource& source, AlertKind kind, Timestamp now) {
@@ -57,20 +58,18 @@ EngineResult<void> Publications::self_reading(std::vector<model::BatteryComponen
     auto reading = BatterySource::make(id, {.reporter = device(),
                                             .kind = model::SourceKind::Self,
                                             .name = account_.local.fields.name,
-                                            .components = std::move(components),
-                                            .observed_at = std::max(now, last_observed(id))});
+                                            .components = std::move(components)});
     if (!reading) return std::unexpected(EngineError::Temporary("invalid self battery observation"));
-    pending_.insert_or_assign(id, *std::move(reading));
+    pending_.insert_or_assign(id, Reading(*std::move(reading), clock().moment_of(now)));
     return {};
 }
 
-// What is read now is newer than all that was read before, also when the clock has been set back meanwhile.
-Timestamp Publications::last_observed(const SourceId& source) const {
-    if (const auto published = published_.find(source); published != published_.end()) {
-        return published->second.source.fields.observed_at;
+std::map<SourceId, BatterySource> Publications::pending() const {
+    std::map<SourceId, BatterySource> readings;
+    for (const auto& [id, reading] : pending_) {
+        readings.emplace(id, reading.source).first->second.fields.observed_at = clock().at(reading.at);
     }
-    const auto stored = find_by_id(batteries, source);
-    return stored == batteries.end() ? Timestamp() : stored->fields.observed_at;
+    return readings;
 }
 
 void Publications::accessories(std::vector<AccessoryReading> readings) {
@@ -86,9 +85,16 @@ void Publications::accessories(std::vector<AccessoryReading> readings) {
         return !entry.first.is_self() && !present.contains(entry.first);
     });
 
+    const Timestamp now = async::utc_now();  // the readers go by this machine's clock
     for (auto& [id, reading] : known) {
-        const auto before = pending_.find(id);
-        if (before != pending_.end() && before->second.fields.observed_at > reading.observed_at) continue;
+        const Duration age = std::clamp<Duration>(now - reading.observed_at, 0s, kLongestAge);
+        async::Instant at = async::MonoClock::now() - age;
+        if (const auto before = pending_.find(id); before != pending_.end()) {
+            // The same one again, of an accessory that doesn't answer: its age is no more to be had from a
+            // clock that was moved meanwhile.
+            if (before->second.source.fields.observed_at == reading.observed_at) at = before->second.at;
+            if (at < before->second.at) continue;
+        }
         auto source = BatterySource::make(id, {.reporter = device(),
                                                .kind = model::SourceKind::Accessory,
                                                .accessory_type = reading.accessory_type,
@@ -96,7 +102,7 @@ void Publications::accessories(std::vector<AccessoryReading> readings) {
                                                .components = std::move(reading.components),
                                                .observed_at = reading.observed_at});
         if (source) {
-            pending_.insert_or_assign(id, *std::move(source));
+            pending_.insert_or_assign(id, Reading(*std::move(source), at));
         } else {
             log::warn("pelisto_engine::fleet", "Invalid battery observation ignored");
         }
@@ -105,13 +111,9 @@ void Publications::accessories(std::vector<AccessoryReading> readings) {
 
 Task<EngineResult<void>> Publications::publish(BatterySource reading, Timestamp now) {
     const SourceId id = reading.id;
-    if (auto known = co_await take_stored(id); !known) co_return known;
+    if (auto known = co_await take_stored(id, now); !known) co_return known;
 
     const auto before = published_.find(id);
-    if (before != published_.end()) {
-        Timestamp& published_at = before->second.published_at;
-        published_at = std::min(published_at, now);  // the clock may have been set back
-    }
     if (before == published_.end() ||
         should_publish(reading, before->second.source, before->second.published_at, now)) {
         auto written = co_await cloud::publish_battery(account_.repository, reading);
@@ -122,7 +124,7 @@ Task<EngineResult<void>> Publications::publish(BatterySource reading, Timestamp 
         if (!written) co_return failure(written);
         Publication& publication = published_[id];
         publication.source = reading;
-        publication.published_at = async::utc_now();
+        publication.published_at = clock().now();
     }
 
     // Only who reports a source writes its history.
@@ -131,14 +133,20 @@ Task<EngineResult<void>> Publications::publish(BatterySource reading, Timestamp 
 }
 
 // What an earlier run, or another device, has written of a source counts as published.
-Task<EngineResult<void>> Publications::take_stored(SourceId source) {
+Task<EngineResult<void>> Publications::take_stored(SourceId source, Timestamp now) {
     if (published_.contains(source)) co_return EngineResult<void>();
     const auto stored = find_by_id(batteries, source);
     if (stored == batteries.end()) co_return EngineResult<void>();
-    Publication publication{.source = *stored, .published_at = stored->fields.observed_at};
+    Publication publication{.source = *stored};
+    Timestamp& observed_at = publication.source.fields.observed_at;
+    publication.published_at = observed_at = cloud::believed(observed_at, now);
     auto sample = co_await cloud::latest_battery_sample(account_.repository, source);
     if (!sample) co_return failure(sample);
     publication.sample = *std::move(sample);
+    if (publication.sample) {
+        Timestamp& sampled_at = publication.sample->fields.observed_at;
+        sampled_at = cloud::believed(sampled_at, now);
+    }
     published_.emplace(source, std::move(publication));
     co_return EngineResult<void>();
 }
@@ -180,13 +188,9 @@ Publications::AlertTransition Publications::first_transition(const AlertKey& key
 
 void Publications::seed_alert_baseline() {
     for (const BatterySource& source : batteries) {
-        if (source.fields.reporter != device()) continue;
         for (const AlertKind kind : kAlertKinds) {
             const AlertKey key(source.id, kind);
-            const AlertAction action = policy_.action(source, kind);
-            // The stored reading may be old, so one in between leaves the decision to the first new one.
-            if (action == AlertAction::Hold && !is_open(key)) continue;
-            transitions_[key] = first_transition(key, action);
+            transitions_[key] = first_transition(key, policy_.action(source, kind));
         }
     }
 }
@@ -211,7 +215,7 @@ Task<cloud::CloudResult<void>> Publications::write(AlertChange change, Timestamp
 
 std::vector<Publications::AlertChange> Publications::due_changes(Timestamp now) {
     std::vector<AlertChange> changes;
-    for (const auto& [id, source] : latest_readings()) {
+    for (const auto& [id, source] : latest_readings(now)) {
         if (source->fields.reporter != device() || now - source->fields.observed_at > kReadingCounts)
             continue;
         for (const AlertKind kind : kAlertKinds) {
@@ -232,11 +236,13 @@ std::vector<Publications::AlertChange> Publications::due_changes(Timestamp now) 
     return changes;
 }
 
-std::map<SourceId, const BatterySource*> Publications::latest_readings() const {
+std::map<SourceId, const BatterySource*> Publications::latest_readings(Timestamp now) const {
     std::map<SourceId, const BatterySource*> latest;
     const auto take = [&](const BatterySource& source) {
+        const Timestamp observed_at = source.fields.observed_at;
+        if (cloud::believed(observed_at, now) != observed_at) return;
         const BatterySource*& known = latest[source.id];
-        if (!known || source.fields.observed_at >= known->fields.observed_at) known = &source;
+        if (!known || observed_at >= known->fields.observed_at) known = &source;
     };
     std::ranges::for_each(batteries, take);
     for (const auto& [id, publication] : published_) take(publication.source);
@@ -277,12 +283,12 @@ Task<EngineResult<void>> Publications::show_one(std::string id, AlertPresenter p
     alerts = *std::move(stored);
     const auto found = std::ranges::find(alerts, id, &BatteryAlert::id);
     if (found == alerts.end() || found->dismissed_at || found->cleared_at ||
-        found->expire_at <= async::utc_now() || found->claimed_by != device() ||
+        found->expire_at <= clock().now() || found->claimed_by != device() ||
         found->claimed_at != claimed_at) {
         co_return EngineResult<void>();
     }
     if (auto presented = co_await present(*found); !presented) co_return presented;
-    auto marked = co_await cloud::mark_alert_shown(account_.repository, id, async::utc_now());
+    auto marked = co_await cloud::mark_alert_shown(account_.repository, id, clock().now());
     if (!marked) co_return failure(marked);
     co_return EngineResult<void>();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/loop.h"
 #include "async/task.h"
 #include "base/time.h"
 #include "engine/account_context.h"
@@ -45,7 +46,7 @@ public:
     void accessories(std::vector<AccessoryReading> readings);
 
     // The latest of each source, all of them candidates for publish().
-    const std::map<model::SourceId, model::BatterySource>& pending() const { return pending_; }
+    std::map<model::SourceId, model::BatterySource> pending() const;
 
     // Writes a reading if it matters, and a point of history if one is due. A reading that is older than the
     // stored one is dropped, which is no failure.
@@ -56,8 +57,8 @@ public:
 
     // ---- Alerts ----
 
-    // Takes conditions that hold already as known, so that a start raises no alerts. Once, before the first
-    // reconcile().
+    // Takes what the store holds as known, so that only what has changed since raises alerts. Once, before
+    // this device has written anything.
     void seed_alert_baseline();
 
     // Raises and clears the alerts of what this device reports.
@@ -67,6 +68,13 @@ public:
     async::Task<engine::EngineResult<void>> show(AlertPresenter present, Timestamp now);
 
 private:
+    // Clocks may be put right while a reading waits to be written, so the moment counts at which it was made.
+    // Its source has the time that the reader told.
+    struct Reading {
+        model::BatterySource source;
+        async::Instant at;
+    };
+
     // What the store holds of a source.
     struct Publication {
         model::BatterySource source;
@@ -86,14 +94,14 @@ private:
     };
 
     const model::DeviceId& device() const { return account_.local.id; }
+    const cloud::FleetClock& clock() const { return account_.repository.clock(); }
 
-    Timestamp last_observed(const model::SourceId& source) const;
-    async::Task<engine::EngineResult<void>> take_stored(model::SourceId source);
+    async::Task<engine::EngineResult<void>> take_stored(model::SourceId source, Timestamp now);
     async::Task<engine::EngineResult<void>> append_history(model::SourceId source, Timestamp now);
 
     bool is_open(const AlertKey& key) const;
     AlertTransition first_transition(const AlertKey& key, AlertAction action) const;
-    std::map<model::SourceId, const model::BatterySource*> latest_readings() const;
+    std::map<model::SourceId, const model::BatterySource*> latest_readings(Timestamp now) const;
     std::vector<AlertChange> due_changes(Timestamp now);
     async::Task<cloud::CloudResult<void>> write(AlertChange change, Timestamp now);
 
@@ -102,7 +110,7 @@ private:
 
     engine::AccountContext account_;
     BatteryAlertPolicy policy_;
-    std::map<model::SourceId, model::BatterySource> pending_;
+    std::map<model::SourceId, Reading> pending_;
     std::map<model::SourceId, Publication> published_;
     std::map<AlertKey, AlertTransition> transitions_;
 };

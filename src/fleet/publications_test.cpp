@@ -155,6 +155,7 @@ Task<> fail_to_publish(TestFleet& fleet) {
     EXPECT_THAT(co_await history(fleet), ElementsAre(50, 40));
 
     // Another run of this device has written a later one.
+    co_await async::sleep(1h);
     fleet.put("batteries/" + std::string(kOwn.text()), reading(30, now + 1h).fields);
     EXPECT_TRUE(publications.self_reading(battery(39), now + 6min));
     EXPECT_TRUE(co_await publications.publish(publications.pending().at(kOwn), now + 6min));
@@ -222,6 +223,14 @@ Task<> drain_a_laptop(TestFleet& fleet) {
     EXPECT_EQ(co_await last.see(5), "") << "first seen low";
     EXPECT_EQ(co_await last.see(60), "");
     EXPECT_EQ(co_await last.see(5), "__CRITICAL __LOW ");
+    EXPECT_EQ(co_await last.see(60), "");
+
+    // Used elsewhere meanwhile, or without Pelisto.
+    Session late(fleet, account.context);
+    late.publications.batteries = (co_await cloud::list_batteries(fleet.device())).value();
+    co_await late.open_alerts();
+    late.publications.seed_alert_baseline();
+    EXPECT_EQ(co_await late.see(5), "__CRITICAL __LOW ") << "the store has 60 percent";
 }
 
 TEST(Publications, RaiseAnAlertWhenABatteryBecomesLow) {

@@ -27,7 +27,7 @@ Task<CloudResult<std::vector<DeviceRecord>>> attempt(cloud::FirestoreFleetReposi
     const bool is_revoked = std::ranges::any_of(
         *devices, [&](const DeviceRecord& each) { return each.id == local.id && each.fields.revoked; });
     if (is_revoked) co_return devices;
-    local.fields.last_seen_at = async::utc_now();
+    local.fields.last_seen_at = repository.now();
     auto written = co_await cloud::upsert_device(repository, std::move(local));
     if (!written) co_return failure(written);
     co_return co_await cloud::list_devices(repository);

@@ -32,7 +32,7 @@ Task<LinkResult<void>> send_wake(async::Sender<WakeRequest> requests, model::Dev
 
 Task<EngineResult<void>> send_command(cloud::FirestoreFleetRepository repository, model::DeviceRecord local,
                                       model::DeviceId target, model::CommandType type) {
-    const Timestamp now = async::utc_now();
+    const Timestamp now = repository.now();
     auto id = request_id();
     if (!id) co_return failure(id);
     auto command = model::FleetCommand::make(*std::move(id), {.type = type,

@@ -55,6 +55,26 @@ Task<> wake_a_phone(TestFleet& fleet) {
     EXPECT_EQ((co_await wake(device_id(2))).error(), LinkError(LinkError::Closed));
 }
 
+// The store tells when a command was made, so its end has to go by the store, too.
+Task<> ring_with_a_wrong_clock(TestFleet& fleet) {
+    const TestAccount account(fleet);
+    auto stored = cloud::commands_for(fleet.device(2), device_id(2));
+    EXPECT_THAT((co_await stored.next())->value(), IsEmpty());
+    std::size_t sent = 0;
+    for (const Duration wrong : {-2min, 14min, 180min}) {
+        fleet.move_clock(wrong);
+        EXPECT_TRUE(co_await send_command(account.context.repository, account.context.local, device_id(2),
+                                          model::CommandType::Ring));
+        EXPECT_EQ((co_await stored.next())->value().size(), ++sent);
+    }
+    EXPECT_EQ((co_await stored.next())->value().size(), sent - 1);
+    EXPECT_LE(async::MonoClock::now().time_since_epoch(), 61s);
+}
+
+TEST(Wake, GivesACommandItsMinuteWhateverTheOwnClockSays) {
+    cloud::testing::play(ring_with_a_wrong_clock);
+}
+
 TEST(Wake, ReachesADeviceThroughTheCloud) {
     cloud::testing::play(wake_a_phone);
 }

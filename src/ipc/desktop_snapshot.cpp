@@ -1,11 +1,18 @@
 #include "ipc/desktop_snapshot.h"
 
+#include "async/loop.h"
 #include "base/json.h"
+
+#include <chrono>
 
 namespace pelisto::ipc {
 
 using json::defaulted;
 using json::field;
+
+Timestamp DesktopSnapshot::now() const {
+    return async::utc_now() + std::chrono::minutes(clock_lag_minutes.value_or(0));
+}
 
 constinit const json::Record SetupDetail::json_table{"SetupDetail",
                                                      {
@@ -39,6 +46,7 @@ constinit const json::Record DesktopSnapshot::json_table{
         field<&DesktopSnapshot::settings>("settings"),
         field<&DesktopSnapshot::viewer>("viewer"),
         field<&DesktopSnapshot::release>("release", defaulted),
+        field<&DesktopSnapshot::clock_lag_minutes>("clock_lag_minutes", json::omit_absent),
     }};
 
 }  // namespace pelisto::ipc

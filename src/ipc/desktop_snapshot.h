@@ -60,6 +60,9 @@ struct DesktopSnapshot {
     std::optional<FeatureScreen> settings;
     std::optional<ViewerState> viewer;
     ui_core::ReleaseProfile release{};
+    std::optional<std::int64_t> clock_lag_minutes;  // of this machine's clock, where it is wrong
+
+    Timestamp now() const;  // by the clock that all times here go by
 
     bool operator==(const DesktopSnapshot&) const = default;
     static const json::Record json_table;

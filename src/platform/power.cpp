@@ -90,7 +90,9 @@ PowerStatus as_one(const std::vector<Battery>& batteries, std::optional<bool> pl
     PowerStatus status{.external_power = plugged_in,
                        .charging = any("Charging"),
                        .level_percent = common_level(batteries),
-                       .seconds_left = common_seconds_left(batteries)};
+                       .seconds_left = common_seconds_left(batteries),
+                       .full = std::ranges::all_of(
+                           batteries, [](const Battery& battery) { return battery.state == "Full"; })};
     // What a battery does says more than a plug, which may give too little, or be of a kind that isn't told.
     if (!status.charging && any("Discharging")) {
         status.external_power = false;

@@ -19,6 +19,7 @@ struct PowerStatus {
     bool charging = false;
     std::optional<std::int32_t> level_percent;
     std::optional<std::int64_t> seconds_left;  // at the rate at which the battery is used now
+    bool full = false;                         // as the firmware sees it, which may be below 100 percent
 
     bool operator==(const PowerStatus&) const = default;
 };

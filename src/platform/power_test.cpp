@@ -30,6 +30,7 @@ std::string told(const Supplies& supplies) {
     std::string text = is.external_power ? *is.external_power ? "plugged in" : "on battery" : "power unknown";
     if (is.charging) text += ", charging";
     if (is.level_percent) text += ", " + std::to_string(*is.level_percent) + " %";
+    if (is.full) text += ", full";
     if (is.seconds_left) text += ", " + std::to_string(*is.seconds_left) + " s";
     return text;
 }
@@ -67,8 +68,8 @@ TEST(Power, IsWhatTheBatteriesOfTheMachineTell) {
              {{{"AC", unplugged}, {"BAT0", energy}, {"hidpp_battery_0", mouse}}, "on battery, 42 %, 7200 s"},
              {{{"BAT0", charge}}, "on battery, 90 %, 7200 s"},
              {{{"AC", plugged}, {"BAT0", energy}}, "on battery, 42 %, 7200 s"},
-             {{{"AC", unplugged}, {"USB", plugged}, {"BAT0", full}}, "plugged in, 100 %"},
-             {{{"BAT0", full}}, "plugged in, 100 %"},
+             {{{"AC", unplugged}, {"USB", plugged}, {"BAT0", full}}, "plugged in, 100 %, full"},
+             {{{"BAT0", full}}, "plugged in, 100 %, full"},
              {{{"BAT0", battery({{"status", "Unknown"}})}}, "power unknown"},
              {{{"AC", unplugged}, {"BAT0", battery({{"status", "Unknown"}})}}, "on battery"},
              // The larger one counts for more, and the one that rests adds to the time.

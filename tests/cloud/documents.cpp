@@ -206,14 +206,14 @@ Answer Documents::run_query(const std::string& parent, std::string_view body) {
     if (query.limit && found.size() > *query.limit) found.resize(*query.limit);
 
     reads += std::max<std::size_t>(1, found.size());
-    const std::string now = async::utc_now().text();
+    const std::string read_at = now().text();
     Value::Array answer;
     for (const auto& [path, document] : found) {
         Value& element = answer.emplace_back();
         element["document"] = written(path, *document);
-        element["readTime"] = now;
+        element["readTime"] = read_at;
     }
-    if (answer.empty()) answer.emplace_back()["readTime"] = now;
+    if (answer.empty()) answer.emplace_back()["readTime"] = read_at;
     return answer;
 }
 
@@ -344,7 +344,7 @@ std::optional<Timestamp> Documents::updated(const std::string& path) const {
 // Each later than the one before, if only by a nanosecond: who gives such a time back cut to microseconds
 // means another version.
 Timestamp Documents::next_time() {
-    latest_ = std::max(async::utc_now(), latest_ + Duration(1));
+    latest_ = std::max(now(), latest_ + Duration(1));
     return latest_;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/loop.h"
 #include "base/time.h"
 #include "tests/cloud/document_requests.h"
 #include "tests/cloud/message.h"
@@ -34,6 +35,10 @@ public:
     // What the real store would put on the bill: the documents that were read, and one for each request that
     // found none.
     std::uint64_t reads = 0;
+
+    // The store's own clock, and how far it is ahead of that of this machine.
+    Timestamp now() const { return async::utc_now() + ahead; }
+    Duration ahead{};
 
     Answer answer(std::string_view operation, const Request& request);
 

@@ -5,6 +5,7 @@
 #include "base/random.h"
 #include "tests/cloud/configuration.h"
 
+#include <ctime>
 #include <utility>
 
 #include <boost/asio/as_tuple.hpp>
@@ -51,9 +52,16 @@ asio::awaitable<std::optional<Request>> receive(std::shared_ptr<Connection> conn
                       .body = std::move(message.body())};
 }
 
-asio::awaitable<void> answer(std::shared_ptr<Connection> connection, Response response) {
+std::string date_text(Timestamp now) {
+    const std::time_t seconds = now.unix_seconds();
+    char text[32];
+    return {text, std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", std::gmtime(&seconds))};
+}
+
+asio::awaitable<void> answer(std::shared_ptr<Connection> connection, Response response, Timestamp now) {
     http::response<http::string_body> message;
     message.result(static_cast<unsigned>(response.status));
+    message.set(http::field::date, date_text(now));
     message.set(http::field::content_type, response.content_type);
     message.keep_alive(connection->stays_open);
     message.body() = std::move(response.body);
@@ -68,7 +76,7 @@ async::Task<> serve(SmallCloud& cloud, std::shared_ptr<Connection> connection) {
         if (!request) co_return;
         auto response = co_await cloud.ask(std::move(*request));
         if (!response) co_return;
-        co_await async::from_asio(answer(connection, std::move(*response)));
+        co_await async::from_asio(answer(connection, std::move(*response), cloud.documents.now()));
     }
 }
 
