@@ -16,8 +16,8 @@
 // Links on the lines that people have, in virtual time: which part of a line a stream, or a file that is read
 // from or stored in a folder of the other device, uses; and how long a typed letter takes there and back
 // while that stream is busy. Bulk is to use 0.85 of the first five lines and 0.7 of the others, files 0.6 and
-// 0.4; a letter is to need no more than 20 ms beside the way itself. It needs more in the first
-// second or two, while the sender finds out how fast the line is and fills it: the slow ones tell.
+// 0.4; a letter is to need no more than 20 ms beside the way itself. It needs more in the first second or
+// two, while the sender finds out how fast the line is and fills it: the slow ones tell.
 namespace pelisto {
 namespace {
 
