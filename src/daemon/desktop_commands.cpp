@@ -196,6 +196,9 @@ Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit, Shows shows) {
     const auto lock = co_await editing_fleet_.lock();
     if (!parts_.fleet) co_return std::unexpected(kNoFleet);
     if (!parts_.account.get()) co_return std::unexpected(kNoSession);
+    if (parts_.account.get()->offline) {
+        co_return std::unexpected(cloud::CloudFailure(cloud::CloudFailure::NetworkUnavailable).text());
+    }
     const std::string account = parts_.account.get()->account;
     const auto edited = co_await parts_.fleet->edit(std::move(edit));
     if (!edited) co_return std::unexpected(edited.error().text());
@@ -321,6 +324,7 @@ Task<Answer> Controller::apply(ipc::desktop_command::Feature command) {
 
 Task<Answer> Controller::refresh_fleet(std::string) {
     if (!parts_.fleet) co_return std::unexpected(kNoFleet);
+    parts_.comeback.tell();
     const auto done = co_await parts_.fleet->sync_now(kRefreshLimit);
     if (!done) co_return std::unexpected(done.error().text());
     co_return current();
