@@ -228,7 +228,9 @@ Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseA
     co_await settle();
     const auto user = co_await session->restore();
     if (!user && user.error() != CloudFailure::CredentialStorage) {
-        log::debug(kTarget, "Nobody could be asked who is signed in", {{"error", user.error().debug_text()}});
+        if (user.error() != CloudFailure::NetworkUnavailable) {
+            log::debug(kTarget, "Restoring failed strangely", {{"error", user.error().debug_text()}});
+        }
         co_await fall_back(std::move(session));
         restoring_.set_if_changed(false);
         co_return std::unexpected(CloudFailure::NetworkUnavailable);
