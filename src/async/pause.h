@@ -6,11 +6,11 @@
 namespace pelisto::async {
 
 // Says that something which was away is there again: the network, the cloud, another device. Whoever waits
-// before trying again listens to it, so that no pause outlives its reason. Whoever notices such a return tells
-// it here, and so does a person who wants no more waiting.
+// before trying again listens to it, so that no pause outlives its reason. Whoever notices such a return
+// tells it here, and so does a person who wants no more waiting.
 //
-// What works all the time has not come back. Told each time, it would have whatever is denied asked for without
-// end.
+// What works all the time has not come back. Told each time, it would have whatever is denied asked for
+// without end.
 //
 // Copies are the same one.
 class Comeback {
@@ -22,8 +22,8 @@ private:
     std::shared_ptr<Watch<Unit>> watch_ = std::make_shared<Watch<Unit>>();
 };
 
-// The pauses between attempts: each twice as long as the one before, up to the longest. One is over as soon as
-// something has come back, and then they are short again.
+// The pauses between attempts: each twice as long as the one before, up to the longest. One is over as soon
+// as something has come back, and then they are short again.
 //
 //     Pauses pauses(account.comeback, 1s, 60s);
 //     while (!co_await attempt()) co_await pauses.next();

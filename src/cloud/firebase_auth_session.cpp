@@ -117,6 +117,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
 
 async::Task<CloudResult<std::string>> FirebaseAuthSession::replace_token(std::uint64_t epoch,
                                                                          std::string refused) {
+    if (is_changing()) co_return std::unexpected(CloudFailure::Conflict);
     const auto lock = co_await lock_.lock();
     if (!session_ || epoch != this->epoch()) co_return std::unexpected(CloudFailure::Unauthorized);
     if (session_->tokens.id_token != refused) co_return session_->tokens.id_token;

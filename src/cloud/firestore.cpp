@@ -147,8 +147,8 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask_with(std::string id_token,
     co_return answer;
 }
 
-// One request may fail while the others work. The store was away if nothing has worked for longer than it takes
-// to read the lists again.
+// One request may fail while the others work. The store was away if nothing has worked for longer than it
+// takes to read the lists again.
 void Firestore::notice(bool is_away) const {
     const async::Instant now = async::MonoClock::now();
     if (is_away) {

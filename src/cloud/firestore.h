@@ -63,8 +63,8 @@ private:
     HttpRequest request(std::string_view operation) const;
     HttpRequest request(std::string_view operation, const json::Value& body) const;
 
-    // Adds the token, and another one if the store refuses that. A store that refuses both is as good as away:
-    // the fault is not the person's.
+    // Adds the token, and another one if the store refuses that. A store that refuses both is as good as
+    // away: the fault is not the person's.
     async::Task<CloudResult<HttpResponse>> send(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask_with(std::string id_token, HttpRequest request) const;

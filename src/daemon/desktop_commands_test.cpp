@@ -138,8 +138,7 @@ Task<> refuse(Desk& desk) {
     EXPECT_EQ(co_await desk.change(effect::SetEdgeCrossing(true)), missing);
     EXPECT_EQ(co_await desk.change(effect::AnswerConsent("-1", true, false)), "Onay kimliği geçersiz.");
     EXPECT_EQ(co_await desk.press(scope::Privacy(), "refresh"), missing);
-    EXPECT_EQ(co_await desk.press(scope::Privacy(), "terminal-stop:7"),
-              "Terminal oturumu artık açık değil.");
+    EXPECT_EQ(co_await desk.press(scope::Privacy(), "terminal-stop:7"), "Terminal oturumu artık açık değil.");
     EXPECT_EQ(co_await desk.press(scope::Settings(), "terminal-stop:7"), missing);
     EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh", {{"a", "b"}}), missing);
     EXPECT_EQ(co_await desk.press(scope::Settings(), "battery-alerts:maybe"), missing);
@@ -216,8 +215,9 @@ TEST(DesktopCommands, SignOutOrSayThatTheyCouldNot) {
 Task<> remove_itself(Desk& desk) {
     EXPECT_EQ(co_await desk.change(effect::RevokeDevice(device_id(1))), "");
     EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"signed_out\"");
-    EXPECT_THAT(desk.device.cloud.cloud.documents.fields("apps/pelisto/users/ada/devices/" + model::digits(1)),
-                ::testing::HasSubstr(R"("revoked":{"booleanValue":true})"));
+    EXPECT_THAT(
+        desk.device.cloud.cloud.documents.fields("apps/pelisto/users/ada/devices/" + model::digits(1)),
+        ::testing::HasSubstr(R"("revoked":{"booleanValue":true})"));
     EXPECT_FALSE(desk.device.cloud.store->token);
 }
 TEST(DesktopCommands, TakeThisDeviceOutOfTheFleet) {
@@ -229,7 +229,8 @@ Task<> ask_for_the_fleet(Desk& desk) {
     desk.device.cloud.cloud.reachable = false;
     desk.start_daemon();
     co_await async::sleep(10min);
-    EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"), "Temporary failure: fleet request timed out");
+    EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"),
+              "Temporary failure: fleet request timed out");
     desk.device.cloud.cloud.reachable = true;
     const async::Instant start = async::MonoClock::now();
     EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"), "");
@@ -252,6 +253,9 @@ Task<> edit_offline(Desk& desk) {
     const async::Instant start = async::MonoClock::now();
     EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), "Cep")),
               "The service is temporarily unavailable");
+    EXPECT_EQ(
+        co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}}),
+        "The service is temporarily unavailable");
     EXPECT_EQ(async::MonoClock::now(), start) << "nobody waits for what can't be done";
 
     // Another start with the cloud: nothing is lost.

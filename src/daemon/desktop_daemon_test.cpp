@@ -110,10 +110,10 @@ Task<> fail() {
         std::string_view error;
         std::string_view state;
     };
-    const Case cases[] = {{cloud::CloudFailure::CredentialStorage,
-                           "\"Temporary failure: credential store unavailable\"", "\"restarting\""},
-                          {cloud::CloudFailure::Unauthorized, "\"The service is temporarily unavailable\"",
-                           "\"restarting\""}};
+    const Case cases[] = {
+        {cloud::CloudFailure::CredentialStorage, "\"Temporary failure: credential store unavailable\"",
+         "\"restarting\""},
+        {cloud::CloudFailure::Unauthorized, "\"The service is temporarily unavailable\"", "\"restarting\""}};
     for (const Case& each : cases) {
         testing::Device device;
         const auto store = std::make_shared<FaultyStore>();

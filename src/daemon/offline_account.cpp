@@ -249,7 +249,8 @@ Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseA
 Task<> OfflineAccount::fall_back(std::shared_ptr<cloud::FirebaseAuthSession> session) {
     auto remembered = co_await load();
     if (!remembered) {
-        log::warn(kTarget, "Desktop offline account unavailable", {{"failure", remembered.error().text()}});
+        const auto tell = std::exchange(has_warned_, true) ? log::debug : log::warn;
+        tell(kTarget, "Desktop offline account unavailable", {{"failure", remembered.error().text()}});
     }
     // Somebody may have signed in meanwhile.
     const bool counts = remembered && !session->user().get();

@@ -16,7 +16,7 @@ constexpr std::string_view kTarget = "pelisto_engine::supervisor";
 constexpr Duration kFirstDelay = 1s;
 constexpr Duration kLongestDelay = 300s;
 constexpr Duration kLongestWithoutCloud = 30s;  // perhaps nobody else asks whether it is there again
-constexpr Duration kGoodRun = 60s;  // after which a failure counts as the first one
+constexpr Duration kGoodRun = 60s;              // after which a failure counts as the first one
 
 using Health = FeatureSupervisor::Health;
 

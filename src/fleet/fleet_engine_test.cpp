@@ -225,9 +225,11 @@ Task<> outlive_an_outage(TestFleet& fleet) {
                           }}});
     co_await async::sleep(1min);
     int level = 98;
-    for (const small_cloud::Response& nonsense :
-         {small_cloud::Response{.status = 503}, {.status = 401}, {.status = 403}, {.status = 302},
-          {.body = "<html>"}}) {
+    for (const small_cloud::Response& nonsense : {small_cloud::Response{.status = 503},
+                                                  {.status = 401},
+                                                  {.status = 403},
+                                                  {.status = 302},
+                                                  {.body = "<html>"}}) {
         for (const Duration length : {Duration(10s), Duration(10min), Duration(1h)}) {
             fleet.cloud().between = [&](const small_cloud::Request& request) {
                 return request.name.contains("documents") ? std::optional(nonsense) : std::nullopt;

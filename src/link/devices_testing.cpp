@@ -29,8 +29,7 @@ std::vector<model::DeviceRecord> LinkedDevices::records() const {
 
 async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::join(int device,
                                                                   model::CapabilitySet capabilities,
-                                                                  WakeSender wake,
-                                                                  async::Comeback comeback) {
+                                                                  WakeSender wake, async::Comeback comeback) {
     return open(device, std::move(capabilities),
                 {.key = [this, device] { return give(key(device)); },
                  .wake = std::move(wake),
