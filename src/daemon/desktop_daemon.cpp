@@ -80,7 +80,7 @@ Task<EngineResult<void>> run_fleet(fleet::FleetEngine& engine, async::CancelToke
 std::set<platform::SocketAddress> own_addresses() {
     std::set<platform::SocketAddress> all;
     for (const auto& interface : platform::network_interfaces()) {
-        all.insert(interface.addresses.begin(), interface.addresses.end());
+        if (interface.is_connected) all.insert(interface.addresses.begin(), interface.addresses.end());
     }
     return all;
 }

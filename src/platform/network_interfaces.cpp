@@ -16,8 +16,6 @@
 namespace pelisto::platform {
 namespace {
 
-constexpr unsigned kInUse = IFF_UP | IFF_RUNNING;  // and a cable in it
-
 SocketAddress address_of(const sockaddr& name) {
     sockaddr_in6 system{};
     if (name.sa_family == AF_INET6) {
@@ -39,12 +37,13 @@ std::vector<NetworkInterface> network_interfaces() {
 
     std::map<unsigned, NetworkInterface> interfaces;
     for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
-        if (!entry->ifa_addr || (entry->ifa_flags & kInUse) != kInUse) continue;
+        if (!entry->ifa_addr || (entry->ifa_flags & IFF_UP) == 0) continue;
         const auto family = entry->ifa_addr->sa_family;
         if (family != AF_INET && family != AF_INET6) continue;
         const unsigned number = ::if_nametoindex(entry->ifa_name);
         if (number == 0) continue;  // gone meanwhile
         interfaces[number].number = number;
+        interfaces[number].is_connected = (entry->ifa_flags & IFF_RUNNING) != 0;
         interfaces[number].addresses.push_back(address_of(*entry->ifa_addr));
     }
     std::vector<NetworkInterface> result;
