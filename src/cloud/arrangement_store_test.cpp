@@ -115,7 +115,7 @@ Task<> fail_to_send() {
     const auto store = co_await ada.open();
     struct Case {
         std::string request;
-        std::string word;  // none: the answer is garbled
+        std::string word;  // none: somebody else's page
         std::string expected;
         int status;
         int times;
@@ -124,10 +124,10 @@ Task<> fail_to_send() {
     const Case cases[] = {
         {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},  // while nothing is stored yet
         {kDevices, "UNAVAILABLE", "NetworkUnavailable", 503, 1, false},
-        {kDevices, "", "InvalidData", 200, 1, false},
+        {kDevices, "", "NetworkUnavailable", 200, 1, false},
         {kDevices, "INVALID_ARGUMENT", "Unexpected", 400, 1, false},
         {kDevices, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},
-        {kRead, "", "InvalidData", 200, 1, false},
+        {kRead, "", "NetworkUnavailable", 200, 1, false},
         {kCommit, "ABORTED", "Conflict", 409, 5, false},
         {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},
         {kCommit, "INVALID_ARGUMENT", "Unexpected", 400, 1, true},

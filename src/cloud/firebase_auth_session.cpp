@@ -3,9 +3,14 @@
 #include "base/log.h"
 #include "base/text.h"
 
+#include <chrono>
 #include <utility>
 
 namespace pelisto::cloud {
+
+namespace {
+constexpr Duration kBetweenReplacements = std::chrono::minutes(5);
+}
 
 FirebaseAuthSession::FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<HttpTransport> http,
                                          std::shared_ptr<RefreshTokenStore> store,
@@ -110,16 +115,19 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
     co_return kept;
 }
 
-async::Task<> FirebaseAuthSession::reject_token(std::uint64_t epoch, std::string id_token) {
-    const auto gate = gate_.try_lock();
-    if (!gate) co_return;
+async::Task<CloudResult<std::string>> FirebaseAuthSession::replace_token(std::uint64_t epoch,
+                                                                         std::string refused) {
+    if (is_changing()) co_return std::unexpected(CloudFailure::Conflict);
     const auto lock = co_await lock_.lock();
-    if (!session_ || epoch != this->epoch() || id_token != session_->tokens.id_token) co_return;
-    const auto dropped = co_await drop_credentials();
-    if (!dropped) {
-        log::warn("pelisto_cloud::auth", "Could not remove rejected Firebase credentials",
-                  {{"error", dropped.error().debug_text()}});
-    }
+    if (!session_ || epoch != this->epoch()) co_return std::unexpected(CloudFailure::Unauthorized);
+    if (session_->tokens.id_token != refused) co_return session_->tokens.id_token;
+    const async::Instant now = async::MonoClock::now();
+    if (now < next_replacement_) co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    auto refreshed = co_await refresh_locked();
+    if (!refreshed && refreshed.error() == CloudFailure::NetworkUnavailable) co_return failure(refreshed);
+    next_replacement_ = now + kBetweenReplacements;
+    if (!refreshed) co_return failure(refreshed);
+    co_return session_->tokens.id_token;
 }
 
 // ---- Signing out ----

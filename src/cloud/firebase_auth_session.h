@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/async.h"
+#include "async/pause.h"
 #include "cloud/account_deletion.h"
 #include "cloud/auth_session.h"
 #include "cloud/config.h"
@@ -31,14 +32,17 @@ public:
     HttpTransport& http() const { return *http_; }
     FleetClock& clock() { return clock_; }
 
+    // Told here when the document store answers again after an outage. Who tries anything again for the
+    // network's sake pauses with it.
+    const async::Comeback& comeback() const { return comeback_; }
+
     // Counts the changes of who is signed in. New tokens or another display name are none.
     std::uint64_t epoch() const { return epoch_.get(); }
     async::WatchReader<std::uint64_t> epochs() const { return epoch_.subscribe(); }
 
     async::WatchReader<std::optional<SignedInUser>> user() const override { return user_.subscribe(); }
 
-    // While a sign-in, a deletion or the end of refused credentials is under way. Requests for the account
-    // would fall between two of them.
+    // While a sign-in or a deletion is under way. Requests for the account would fall between two of them.
     bool is_changing() const { return gate_.is_locked(); }
 
     async::Task<CloudResult<SignedInUser>> sign_in_with_google_id_token(std::string token) override;
@@ -53,8 +57,10 @@ public:
     // signed in.
     async::Task<CloudResult<std::string>> token(std::uint64_t epoch, std::optional<std::string> user_id = {});
 
-    // For whoever was refused with a token: signs out, if it is still the current one.
-    async::Task<> reject_token(std::uint64_t epoch, std::string id_token);
+    // For whoever was refused with a token: another one, which the identity service is asked for once in five
+    // minutes at most; else it is NetworkUnavailable. The refusal alone signs nobody out: a fault in the
+    // store's rules, or a stranger's page in its place, refuses everybody.
+    async::Task<CloudResult<std::string>> replace_token(std::uint64_t epoch, std::string refused);
 
     async::Task<CloudResult<void>> sign_out() override;
 
@@ -89,6 +95,7 @@ private:
     std::uint64_t store_changes_ = 0;
     bool is_kept_ = false;  // as far as is known, the store has the present refresh token
     IdentityService identity_;
+    const async::Comeback comeback_;
     async::Watch<std::uint64_t> epoch_;
     async::Watch<std::optional<SignedInUser>> user_;
 
@@ -97,6 +104,7 @@ private:
     async::Mutex gate_;
     async::Mutex lock_;
     std::optional<Session> session_;
+    async::Instant next_replacement_;  // of a refused token, not before
 
     // How many wait to sign out. For them, requests under the lock end with Conflict: on a silent network
     // each would keep them for half a minute.

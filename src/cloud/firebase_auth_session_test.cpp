@@ -146,6 +146,7 @@ Task<> renew_tokens() {
     EXPECT_EQ(failure_of(co_await test.session->token(1, "deniz")), "Unauthorized");
 
     co_await async::sleep(1s);
+    test.cloud.delay = [] { return 1s; };
     const auto answers = co_await ask_ten_times(test.session);
     EXPECT_THAT(answers, ::testing::Each(answers.front()));
     EXPECT_EQ(test.cloud.tokens.find(Use::Id, answers.front()), &kAda);
@@ -203,39 +204,37 @@ TEST(FirebaseAuthSession, SignsOutOnlyWhoseRefreshTokenIsRefused) {
     play(meet_refusals());
 }
 
-Task<> reject_tokens() {
-    const LogCapture log;
+Task<> replace_refused_tokens() {
     TestSession test;
     co_await test.sign_in();
-    const std::string old = *co_await test.session->token(1);
-    co_await async::sleep(1h);
-    const std::string current = *co_await test.session->token(1);
-    co_await test.session->reject_token(1, old);
-    co_await test.session->reject_token(0, current);
+    const std::string first = *co_await test.session->token(1);
+    EXPECT_EQ(failure_of(co_await test.session->replace_token(0, first)), "Unauthorized");
+    test.cloud.take_log();
+    const std::string second = *co_await test.session->replace_token(1, first);
+    EXPECT_NE(second, first);
+    EXPECT_EQ(co_await test.session->replace_token(1, first), second) << "somebody else has asked already";
+    EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "NetworkUnavailable");
+    EXPECT_THAT(test.cloud.take_names(), ElementsAre("POST token"));
+
+    // Without an answer it may be asked again at once, after any other only five minutes later.
+    co_await async::sleep(5min);
+    test.cloud.refuse("POST token", 503, "UNAVAILABLE");
+    test.cloud.refuse("POST token", 403, "PERMISSION_DENIED");
+    EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "NetworkUnavailable");
+    EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "RuleDenied");
+    EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "NetworkUnavailable");
+    EXPECT_EQ(test.cloud.take_names().size(), 2);
     EXPECT_EQ(test.session->user().get(), kAdaUser);
 
-    // Whoever signs in meanwhile is not signed out by what was refused before.
-    auto held = test.cloud.hold("POST accounts:signInWithIdp");
-    auto signing_in = async::start(test.sign_in(kDeniz));
-    co_await held.arrived;
-    EXPECT_TRUE(test.session->is_changing());
-    co_await test.session->reject_token(1, current);
-    EXPECT_EQ(failure_of(co_await test.sign_in()), "Conflict");
-    EXPECT_EQ(failure_of(co_await test.session->delete_account("ada")), "Conflict");
-    held.release.send({});
-    EXPECT_TRUE(co_await signing_in);
-    EXPECT_FALSE(test.session->is_changing());
-
-    test.store->broken = true;
-    co_await test.session->reject_token(2, *co_await test.session->token(2));
+    co_await async::sleep(5min);
+    test.cloud.tokens.end_sessions(kAda);
+    EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "InvalidRefreshToken");
     EXPECT_EQ(test.session->user().get(), std::nullopt);
-    EXPECT_THAT(log.lines(),
-                ElementsAre("WARN pelisto_cloud::auth: Could not remove rejected Firebase credentials "
-                            "error=\"CredentialStorage\""));
+    EXPECT_EQ(test.store->token, std::nullopt);
 }
 
-TEST(FirebaseAuthSession, SignsOutWhenTheCurrentTokenIsRejected) {
-    play(reject_tokens());
+TEST(FirebaseAuthSession, ReplacesARefusedTokenNowAndThen) {
+    play(replace_refused_tokens());
 }
 
 Task<> restore_sessions() {

@@ -3,12 +3,15 @@
 #include "base/log.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 #include <set>
 #include <utility>
 
 namespace pelisto::cloud {
 namespace {
+
+constexpr Duration kOutage = std::chrono::seconds(10);
 
 void append_path(Url& url, std::string_view path) {
     while (true) {
@@ -44,6 +47,26 @@ CloudResult<std::optional<Document>> read_batch(const json::Value& answer, const
     auto document = json::read_tree<Document>(found ? *found : json::Value());
     if (!document || document->name != resource) return std::unexpected(CloudFailure::InvalidData);
     return *std::move(document);
+}
+
+// Where people have to sign in to a network first, that answers everything itself: with a redirect, or with a
+// page for the browser.
+bool is_of_a_stranger(const HttpResponse& answer) {
+    if (answer.status >= 300 && answer.status < 400) return true;
+    const std::size_t start = answer.body.find_first_not_of(" \t\r\n");
+    const bool is_page = start != std::string::npos && answer.body[start] == '<';
+    return is_page && (answer.status < 300 || answer.status == 404);  // others say enough
+}
+
+// Without a token nobody can ask, whatever the identity service has said in its place.
+CloudFailure without_token(const CloudFailure& failure) {
+    switch (failure.kind) {
+        case CloudFailure::Unauthorized:
+        case CloudFailure::InvalidRefreshToken:
+        case CloudFailure::Conflict:
+        case CloudFailure::CredentialStorage: return failure;
+        default: return CloudFailure::NetworkUnavailable;
+    }
 }
 
 }  // namespace
@@ -88,27 +111,54 @@ HttpRequest Firestore::request(std::string_view operation, const json::Value& bo
 
 async::Task<CloudResult<HttpResponse>> Firestore::send(std::uint64_t epoch, HttpRequest request) const {
     if (session_->is_changing()) co_return std::unexpected(CloudFailure::Conflict);
+    auto answer = co_await ask(epoch, std::move(request));
+    notice(!answer && answer.error() == CloudFailure::NetworkUnavailable);
+    co_return answer;
+}
+
+async::Task<CloudResult<HttpResponse>> Firestore::ask(std::uint64_t epoch, HttpRequest request) const {
     // In tasks of their own: whoever follows a list may not be asked for a while, since its owner waits for
     // another request, and must not keep the session from that one.
     auto token = co_await async::start(session_->token(epoch, user_id_));
-    if (!token) co_return failure(token);
-    request.bearer = *token;
-    const async::Instant asked = async::MonoClock::now();
-    auto answer = co_await session_->http().send(std::move(request));
-    if (!answer) co_return answer;
-
-    answer = checked(std::move(answer), ErrorForm::DocumentStore);
-    if (answer && answer->date) session_->clock().hear(*answer->date, asked);
-    bool refused = !answer && answer.error() == CloudFailure::Unauthorized;
-    if (!answer && answer.error() == CloudFailure::RuleDenied && session_->epoch() == epoch) {
-        refused = co_await is_refused(*token);
-    }
-    if (refused) {
-        co_await async::start(session_->reject_token(epoch, *std::move(token)));
-        co_return std::unexpected(CloudFailure::Unauthorized);
+    if (!token) co_return std::unexpected(without_token(token.error()));
+    auto answer = co_await ask_with(*token, request);
+    if (!answer && answer.error() == CloudFailure::Unauthorized && session_->epoch() == epoch) {
+        token = co_await async::start(session_->replace_token(epoch, *std::move(token)));
+        if (!token) co_return std::unexpected(without_token(token.error()));
+        answer = co_await ask_with(*std::move(token), std::move(request));
+        if (!answer && answer.error() == CloudFailure::Unauthorized) {
+            answer = std::unexpected(CloudFailure::NetworkUnavailable);
+        }
     }
     if (session_->epoch() != epoch) co_return std::unexpected(CloudFailure::Unauthorized);
     co_return answer;
+}
+
+// Unauthorized where the token is refused, not what is asked for.
+async::Task<CloudResult<HttpResponse>> Firestore::ask_with(std::string id_token, HttpRequest request) const {
+    request.bearer = id_token;
+    const async::Instant asked = async::MonoClock::now();
+    auto answer = co_await session_->http().send(std::move(request));
+    if (answer && is_of_a_stranger(*answer)) co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    answer = checked(std::move(answer), ErrorForm::DocumentStore);
+    if (answer && answer->date) session_->clock().hear(*answer->date, asked);
+    const bool is_denied = !answer && answer.error() == CloudFailure::RuleDenied;
+    if (is_denied && co_await is_refused(std::move(id_token))) {
+        co_return std::unexpected(CloudFailure::Unauthorized);
+    }
+    co_return answer;
+}
+
+// One request may fail while the others work. The store was away if nothing has worked for longer than it
+// takes to read the lists again.
+void Firestore::notice(bool is_away) const {
+    const async::Instant now = async::MonoClock::now();
+    if (is_away) {
+        if (!known_->away_since) known_->away_since = now;
+        return;
+    }
+    const auto since = std::exchange(known_->away_since, std::nullopt);
+    if (since && now - *since > kOutage) session_->comeback().tell();
 }
 
 // The store denies a request both for what it asks and for a token that it doesn't take any more. This
@@ -205,12 +255,12 @@ json::Value where_field(std::string_view path, std::string_view comparison, json
 // ---- Writing ----
 
 async::Task<CloudResult<std::optional<std::string>>> Firestore::begin(std::uint64_t epoch) const {
-    if (!*has_transactions_) co_return std::nullopt;
+    if (!known_->has_transactions) co_return std::nullopt;
     json::Value body;
     body["options"]["readWrite"] = json::Value::Object();
     const auto answer = co_await send(epoch, request("documents:beginTransaction", body));
     if (!answer && answer.error() == CloudFailure::RuleDenied) {
-        *has_transactions_ = false;
+        known_->has_transactions = false;
         co_return std::nullopt;
     }
     if (!answer) co_return std::unexpected(answer.error());

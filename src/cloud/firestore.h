@@ -63,14 +63,23 @@ private:
     HttpRequest request(std::string_view operation) const;
     HttpRequest request(std::string_view operation, const json::Value& body) const;
 
-    // Adds the token. If the store refuses that, the person is signed out.
+    // Adds the token, and another one if the store refuses that. A store that refuses both is as good as
+    // away: the fault is not the person's.
     async::Task<CloudResult<HttpResponse>> send(std::uint64_t epoch, HttpRequest request) const;
+    async::Task<CloudResult<HttpResponse>> ask(std::uint64_t epoch, HttpRequest request) const;
+    async::Task<CloudResult<HttpResponse>> ask_with(std::string id_token, HttpRequest request) const;
     async::Task<bool> is_refused(std::string id_token) const;
+    void notice(bool is_away) const;
 
     std::shared_ptr<FirebaseAuthSession> session_;
     std::string user_id_;
     std::string database_;
-    std::shared_ptr<bool> has_transactions_ = std::make_shared<bool>(true);  // as far as is known
+
+    struct Known {
+        bool has_transactions = true;  // as far as is known
+        std::optional<async::Instant> away_since;
+    };
+    std::shared_ptr<Known> known_ = std::make_shared<Known>();
 };
 
 // For a query: the documents whose field compares so with a typed value.

@@ -31,27 +31,74 @@ bool is_signed_in(const TestFleet& fleet) {
 Task<> meet_refusals() {
     struct Case {
         int answer;
+        std::string body;
         int probe;  // 0: none is expected
         std::string_view expected;
-        bool signed_in;
+        std::size_t requests;
     };
-    for (const Case& each : {Case{403, 404, "RuleDenied", true}, Case{403, 500, "RuleDenied", true},
-                             Case{403, 403, "Unauthorized", false}, Case{403, 401, "Unauthorized", false},
-                             Case{401, 0, "Unauthorized", false}, Case{409, 0, "Conflict", true},
-                             Case{400, 0, "Unexpected", true}, Case{503, 0, "NetworkUnavailable", true}}) {
+    const std::string json = "{}";
+    const std::string page = "\n<html>";
+    for (const Case& each :
+         {Case{403, json, 404, "RuleDenied", 2}, Case{403, json, 500, "RuleDenied", 2},
+          Case{403, page, 403, "", 4}, Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3},
+          Case{409, page, 0, "Conflict", 1}, Case{400, page, 0, "Unexpected", 1},
+          Case{503, page, 0, "NetworkUnavailable", 1}, Case{302, "", 0, "NetworkUnavailable", 1},
+          Case{200, page, 0, "NetworkUnavailable", 1}, Case{404, page, 0, "NetworkUnavailable", 1}}) {
         TestFleet fleet;
         co_await fleet.start();
         const Firestore store = fleet.device().firestore();
-        fleet.cloud().respond(kGet, {.status = each.answer, .body = "no JSON"});
+        fleet.cloud().respond(kGet, {.status = each.answer, .body = each.body});
         if (each.probe) fleet.cloud().respond(kProbe, {.status = each.probe});
         EXPECT_EQ(failure_of(co_await store.get(fleet.session().epoch(), kDevice)), each.expected);
-        EXPECT_EQ(is_signed_in(fleet), each.signed_in) << each.answer << ' ' << each.probe;
-        EXPECT_EQ(fleet.cloud().take_names().size(), each.probe ? 2 : 1);
+        EXPECT_TRUE(is_signed_in(fleet)) << each.answer << ' ' << each.probe;
+        EXPECT_EQ(fleet.cloud().take_names().size(), each.requests);
     }
 }
 
-TEST(Firestore, SignsOutOnlyWhoseTokenIsRefused) {
+TEST(Firestore, AsksAgainWhereOnlyTheTokenIsRefused) {
     async::Loop(async::Loop::Time::Virtual).run(meet_refusals());
+}
+
+// A fault in its rules, say. It is no reason to sign anybody out, however long it lasts.
+Task<> be_refused_for_an_hour(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    const auto back = fleet.session().comeback().subscribe();
+    fleet.cloud().between = [](const small_cloud::Request& request) {
+        const bool is_for_store = request.name.contains("documents");
+        return is_for_store ? std::optional(small_cloud::Response{.status = 403}) : std::nullopt;
+    };
+    for (int minute = 0; minute < 60; ++minute) {
+        EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable");
+        co_await async::sleep(std::chrono::minutes(1));
+    }
+    EXPECT_LE(std::ranges::count(fleet.cloud().take_names(), "POST token"), 12);
+    EXPECT_FALSE(back.has_changed());
+    fleet.cloud().between = nullptr;
+    EXPECT_TRUE(co_await store.get(epoch, kDevice));
+    EXPECT_TRUE(back.has_changed());
+}
+
+TEST(Firestore, SignsNobodyOutWhenItRefusesEverything) {
+    play(be_refused_for_an_hour);
+}
+
+// Only some requests fail: then nothing has been away.
+Task<> fail_now_and_then(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    const auto back = fleet.session().comeback().subscribe();
+    for (int i = 0; i < 10; ++i) {
+        fleet.cloud().refuse("POST documents:commit", 503, "UNAVAILABLE");
+        EXPECT_FALSE(co_await store.commit(epoch, {}));
+        co_await async::sleep(std::chrono::seconds(5));
+        EXPECT_TRUE(co_await store.get(epoch, kDevice));
+    }
+    EXPECT_FALSE(back.has_changed());
+}
+
+TEST(Firestore, ComesBackOnlyFromAnOutage) {
+    play(fail_now_and_then);
 }
 
 Task<> change_the_account_meanwhile(TestFleet& fleet) {
@@ -72,14 +119,14 @@ Task<> change_the_account_meanwhile(TestFleet& fleet) {
         co_await sign_in;
     }
 
-    // Refused for a token that is no longer the current one: the new one is not blamed.
+    // Refused for a token that is no longer the current one.
     auto refused = std::make_optional(fleet.cloud().hold(kGet));
     fleet.cloud().tokens.end_sessions(small_cloud::kAda);
     auto late = async::start(store.get(session.epoch(), kDevice));
     co_await refused->arrived;
     EXPECT_TRUE(co_await session.sign_in_with_google_id_token(good_token));
     refused.reset();
-    EXPECT_EQ(failure_of(co_await late), "Unauthorized");
+    EXPECT_EQ(failure_of(co_await late), "");
     EXPECT_TRUE(is_signed_in(fleet));
 
     // A good answer for somebody who has left.

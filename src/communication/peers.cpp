@@ -16,7 +16,7 @@ Peers::Peers(engine::AccountContext account, async::Watch<std::optional<EngineEr
     : account_(std::move(account)),
       failure_(failure),
       jobs_(jobs),
-      reach_(account_.link) {}
+      reach_(account_.link, account_.comeback) {}
 
 // ---- Who is who ----
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/async.h"
+#include "async/pause.h"
 #include "daemon/arrangement.h"
 #include "daemon/settings.h"
 #include "daemon/terminals.h"
@@ -38,6 +39,7 @@ public:
         std::shared_ptr<DesktopConsent> consent;
         std::shared_ptr<SignIn> sign_in;
         std::shared_ptr<OfflineAccount> offline;
+        async::Comeback comeback;
         std::optional<fleet::FleetHandle> fleet;
         std::optional<Terminals> terminals;
         async::Sender<UiRequest> windows;

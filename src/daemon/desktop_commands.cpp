@@ -73,6 +73,13 @@ Result<void, std::string> confirm(const std::map<std::string, std::string>& fiel
     return std::unexpected("İşlem için EVET onayı gerekli.");
 }
 
+// What is changed in the cloud alone needs somebody who is signed in there.
+Result<AccountContext, std::string> signed_in(const std::optional<AccountContext>& account) {
+    if (!account) return std::unexpected(kNoSession);
+    if (!account->offline) return *account;
+    return std::unexpected(cloud::CloudFailure(cloud::CloudFailure::NetworkUnavailable).text());
+}
+
 DeviceId device_of(const model::ArrangementOp& op) {
     return std::visit([](const auto& each) { return each.device; }, op);
 }
@@ -195,8 +202,9 @@ Task<Answer> Controller::apply(effect::ChangeArrangement effect) {
 Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit, Shows shows) {
     const auto lock = co_await editing_fleet_.lock();
     if (!parts_.fleet) co_return std::unexpected(kNoFleet);
-    if (!parts_.account.get()) co_return std::unexpected(kNoSession);
-    const std::string account = parts_.account.get()->account;
+    auto context = signed_in(parts_.account.get());
+    if (!context) co_return failure(context);
+    const std::string account = context->account;
     const auto edited = co_await parts_.fleet->edit(std::move(edit));
     if (!edited) co_return std::unexpected(edited.error().text());
     co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
@@ -321,6 +329,7 @@ Task<Answer> Controller::apply(ipc::desktop_command::Feature command) {
 
 Task<Answer> Controller::refresh_fleet(std::string) {
     if (!parts_.fleet) co_return std::unexpected(kNoFleet);
+    parts_.comeback.tell();
     const auto done = co_await parts_.fleet->sync_now(kRefreshLimit);
     if (!done) co_return std::unexpected(done.error().text());
     co_return current();
@@ -346,16 +355,16 @@ Task<Answer> Controller::stop_terminal(std::string session) {
 Task<Answer> Controller::revoke_peer(std::string device) {
     const auto id = DeviceId::parse(device);
     if (!id) co_return std::unexpected(std::string(id.error().text()));
-    if (!parts_.account.get()) co_return std::unexpected(kNoSession);
-    AccountContext account = *parts_.account.get();
-    if (*id == account.local.id || !is_member(account.devices.get(), *id)) {
+    auto account = signed_in(parts_.account.get());
+    if (!account) co_return failure(account);
+    if (*id == account->local.id || !is_member(account->devices.get(), *id)) {
         co_return std::unexpected("Cihaz erişimi artık iptal edilemiyor.");
     }
-    const auto revoked = co_await cloud::patch(account.repository, "devices", device, "revoked",
+    const auto revoked = co_await cloud::patch(account->repository, "devices", device, "revoked",
                                                cloud::documents::boolean(true));
     if (!revoked) co_return std::unexpected(revoked.error().text());
-    while (is_member(account.devices.get_and_mark(), *id)) {
-        const bool changed = co_await account.devices.changed();
+    while (is_member(account->devices.get_and_mark(), *id)) {
+        const bool changed = co_await account->devices.changed();
         if (!changed) co_return std::unexpected("Hesap değişti.");
     }
     parts_.consent->withdraw_peer(*id);

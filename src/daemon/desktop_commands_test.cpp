@@ -4,6 +4,7 @@
 #include "daemon/testing.h"
 #include "ipc/client.h"
 #include "model/ids_testing.h"
+#include "tests/cloud/configuration.h"
 
 #include <chrono>
 
@@ -37,8 +38,20 @@ struct Desk {
                                                  .name = "Kulaklık",
                                                  .components = {{.level_percent = 60}},
                                                  .observed_at = async::utc_now()}});
-        run.emplace(device, testing::session_of(device));
+        start_daemon();
         co_await async::sleep(3s);
+    }
+    void start_daemon() {
+        run.reset();
+        DesktopSession session = testing::session_of(device);
+        session.release_profile = ui_core::ReleaseProfile::Full;
+        session.terminals = terminals;
+        const auto client = cloud::InstalledGoogleClient::from_json(
+            small_cloud::client_configuration("127.0.0.2:5001"), session.cloud.auth->config());
+        session.google_sign_in = std::make_shared<cloud::DesktopGoogleSignIn>(
+            client.value(), std::make_shared<cloud::testing::MemoryTokenStore>(), session.cloud.auth,
+            session.http);
+        run.emplace(device, std::move(session));
     }
     // Nothing for a success, else what the person reads. Keeps what is shown then.
     Task<std::string> ask(ipc::DesktopCommand wanted) {
@@ -57,6 +70,7 @@ struct Desk {
 
     pelisto::testing::LogCapture log;
     testing::Device device;
+    Terminals terminals;
     std::optional<DaemonRun> run;
     DesktopSnapshot shown;
 };
@@ -124,8 +138,7 @@ Task<> refuse(Desk& desk) {
     EXPECT_EQ(co_await desk.change(effect::SetEdgeCrossing(true)), missing);
     EXPECT_EQ(co_await desk.change(effect::AnswerConsent("-1", true, false)), "Onay kimliği geçersiz.");
     EXPECT_EQ(co_await desk.press(scope::Privacy(), "refresh"), missing);
-    EXPECT_EQ(co_await desk.press(scope::Privacy(), "terminal-stop:7"),
-              "Terminal oturumları kullanılamıyor.");
+    EXPECT_EQ(co_await desk.press(scope::Privacy(), "terminal-stop:7"), "Terminal oturumu artık açık değil.");
     EXPECT_EQ(co_await desk.press(scope::Settings(), "terminal-stop:7"), missing);
     EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh", {{"a", "b"}}), missing);
     EXPECT_EQ(co_await desk.press(scope::Settings(), "battery-alerts:maybe"), missing);
@@ -165,6 +178,17 @@ Task<> use_screens(Desk& desk) {
         co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}}), "");
     EXPECT_EQ(desk.shown.fleet.devices.size(), 1);
 
+    // Another device's terminal here, which takes a moment to end.
+    auto session = desk.terminals.admin.reserve("7");
+    const async::CancelToken stop;
+    session->publish({.device = device_id(2), .label = "Telefon", .stop_token = stop});
+    auto stopping = async::start(desk.press(scope::Privacy(), "terminal-stop:7"));
+    EXPECT_TRUE(co_await async::with_timeout(1s, stop.cancelled()));
+    EXPECT_FALSE(co_await async::with_timeout(1s, stopping));
+    session.reset();
+    EXPECT_EQ(co_await stopping, "");
+    EXPECT_TRUE(desk.shown.privacy.empty());
+
     EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", "EVET"}}), "");
     EXPECT_EQ(desk.shown.fleet.devices.size(), 1) << "what was there before";
     EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"signed_out\"");
@@ -174,10 +198,51 @@ TEST(DesktopCommands, CarryOutTheActionsOfScreens) {
     play(use_screens);
 }
 
+Task<> sign_out(Desk& desk) {
+    const auto press = [&] { return desk.press(scope::Settings(), "sign-out", {{"confirm", "EVET"}}); };
+    desk.device.cloud.store->broken = true;
+    EXPECT_EQ(co_await press(), "Oturum kapatılamadı. Credential storage failed");
+    EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"ready\"");
+    desk.device.cloud.store->broken = false;
+    EXPECT_EQ(co_await press(), "");
+    EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"signed_out\"");
+    EXPECT_FALSE(desk.device.cloud.store->token) << "nor does the next start bring anybody back";
+}
+TEST(DesktopCommands, SignOutOrSayThatTheyCouldNot) {
+    play(sign_out);
+}
+
+Task<> remove_itself(Desk& desk) {
+    EXPECT_EQ(co_await desk.change(effect::RevokeDevice(device_id(1))), "");
+    EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"signed_out\"");
+    EXPECT_THAT(
+        desk.device.cloud.cloud.documents.fields("apps/pelisto/users/ada/devices/" + model::digits(1)),
+        ::testing::HasSubstr(R"("revoked":{"booleanValue":true})"));
+    EXPECT_FALSE(desk.device.cloud.store->token);
+}
+TEST(DesktopCommands, TakeThisDeviceOutOfTheFleet) {
+    play(remove_itself);
+}
+
+// Without a network for long, and then without a person's patience.
+Task<> ask_for_the_fleet(Desk& desk) {
+    desk.device.cloud.cloud.reachable = false;
+    desk.start_daemon();
+    co_await async::sleep(10min);
+    EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"),
+              "Temporary failure: fleet request timed out");
+    desk.device.cloud.cloud.reachable = true;
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"), "");
+    EXPECT_LT(async::MonoClock::now() - start, 1s);
+}
+TEST(DesktopCommands, LookAgainAtOnceForAPerson) {
+    play(ask_for_the_fleet);
+}
+
 Task<> edit_offline(Desk& desk) {
     desk.device.cloud.cloud.reachable = false;
-    desk.run.reset();
-    desk.run.emplace(desk.device, testing::session_of(desk.device));
+    desk.start_daemon();
     co_await async::sleep(3s);
     EXPECT_EQ(co_await desk.run->after(0s, {"status"}), "\"ready\"");
     EXPECT_EQ(co_await desk.change(effect::ChangeArrangement({model::Place(device_id(2), {1, 0})})), "");
@@ -185,11 +250,17 @@ Task<> edit_offline(Desk& desk) {
               ui_core::ArrangementSyncState(ui_core::arrangement_sync::Offline(1)));
     EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", "EVET"}}),
               "Hesabı silmek için çevrimiçi oturum açın.");
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), "Cep")),
+              "The service is temporarily unavailable");
+    EXPECT_EQ(
+        co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}}),
+        "The service is temporarily unavailable");
+    EXPECT_EQ(async::MonoClock::now(), start) << "nobody waits for what can't be done";
 
     // Another start with the cloud: nothing is lost.
-    desk.run.reset();
     desk.device.cloud.cloud.reachable = true;
-    desk.run.emplace(desk.device, testing::session_of(desk.device));
+    desk.start_daemon();
     EXPECT_EQ(co_await desk.run->after(5s, {"desktop", "fleet", "arrangement_state"}),
               R"({"state":"synced"})");
     EXPECT_THAT(co_await desk.run->after(0s, {"desktop", "fleet", "arrangement", "tiles"}),

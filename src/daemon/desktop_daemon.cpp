@@ -14,8 +14,12 @@
 #include "engine/supervisor.h"
 #include "fleet/fleet_engine.h"
 #include "ipc/server.h"
+#include "platform/network_interfaces.h"
 
+#include <algorithm>
+#include <chrono>
 #include <optional>
+#include <set>
 #include <string_view>
 #include <utility>
 
@@ -32,6 +36,7 @@ namespace {
 
 constexpr std::string_view kTarget = "pelisto_desktop_platform::daemon";
 constexpr std::size_t kMostUiRequests = 16;
+constexpr Duration kNetworkSettles = std::chrono::seconds(1);  // ways and name servers follow an address
 constexpr fleet::BatteryAlertPolicy kAlertPolicy{.low = 20, .critical = 10, .full = 100};
 
 EngineResult<DesktopSession> restricted(EngineResult<DesktopSession> session) {
@@ -59,8 +64,7 @@ Task<EngineResult<void>> restore_account(std::shared_ptr<OfflineAccount> account
     const auto restored = co_await account->restore(std::move(session));
     if (restored) co_return EngineResult<void>();
     switch (restored.error().kind) {
-        case cloud::CloudFailure::NetworkUnavailable:
-        case cloud::CloudFailure::Conflict: co_return std::unexpected(restored.error());
+        case cloud::CloudFailure::NetworkUnavailable: co_return std::unexpected(restored.error());
         case cloud::CloudFailure::CredentialStorage:
             co_return std::unexpected(EngineError::Temporary("credential store unavailable"));
         default: co_return std::unexpected(EngineError::LocalSetup("could not restore desktop account"));
@@ -71,6 +75,28 @@ Task<EngineResult<void>> run_fleet(fleet::FleetEngine& engine, async::CancelToke
     const auto ended = co_await engine.run(std::move(shutdown));
     if (!ended) log::error(kTarget, "Fleet engine stopped", {{"error", ended.error().text()}});
     co_return EngineResult<void>();
+}
+
+std::set<platform::SocketAddress> own_addresses() {
+    std::set<platform::SocketAddress> all;
+    for (const auto& interface : platform::network_interfaces()) {
+        if (interface.is_connected) all.insert(interface.addresses.begin(), interface.addresses.end());
+    }
+    return all;
+}
+
+// A network is back where this machine has an address that it didn't have. Others change all the time, as
+// routers repeat themselves.
+Task<> tell_of_networks(async::Comeback comeback) {
+    platform::NetworkChanges changes;
+    std::set<platform::SocketAddress> known = own_addresses();
+    for (;;) {
+        co_await changes.next();
+        co_await async::sleep(kNetworkSettles);
+        auto now = own_addresses();
+        if (!std::ranges::includes(known, now)) comeback.tell();
+        known = std::move(now);
+    }
 }
 
 // For work that never ends by itself.
@@ -90,6 +116,7 @@ struct DesktopDaemon::State {
     const std::filesystem::path socket;
     const std::shared_ptr<DesktopConsent> consent;
     const async::CancelToken shutdown;
+    const async::Comeback comeback;              // for all of the daemon
     const engine::FeatureSupervisor supervisor;  // of features that people read about
     const engine::FeatureSupervisor unseen;      // of what just has to run
 
@@ -116,7 +143,10 @@ private:
 DesktopDaemon::State::State(EngineResult<DesktopSession> opened, const std::filesystem::path& preferences,
                             std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket)
     : socket(std::move(its_socket)),
-      consent(std::move(its_consent)) {
+      consent(std::move(its_consent)),
+      comeback(opened ? opened->cloud.auth->comeback() : async::Comeback()),
+      supervisor(comeback),
+      unseen(comeback) {
     const ReleaseProfile profile = opened ? opened->release_profile : ReleaseProfile::BatteryV1;
     settings = std::make_shared<Settings>(preferences, profile);
     opened = restricted(std::move(opened));
@@ -174,6 +204,7 @@ Controller::Parts DesktopDaemon::State::parts_of(ReleaseProfile profile,
     if (session) {
         parts.privacy_policy = session->privacy_policy;
         parts.offline = session->offline;
+        parts.comeback = comeback;
         parts.fleet = engine->handle();
         parts.terminals = session->terminals;
         parts.user = session->cloud.auth->user();
@@ -232,6 +263,7 @@ Task<> DesktopDaemon::State::run() {
     if (session) {
         keep(supervisor, "credentials",
              [this] { return restore_account(session->offline, session->cloud.auth); });
+        keep(unseen, "network", [this] { return endless(tell_of_networks(comeback)); });
     }
     if (sign_in) keep(unseen, "sign-in", [this] { return endless(sign_in->run()); });
     keep(unseen, "document", [this] { return endless(keep_state_document(*facts, document)); });

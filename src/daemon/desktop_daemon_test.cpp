@@ -79,6 +79,12 @@ Task<> follow_the_account() {
               R"("state":"restarting"})");
     device.cloud.cloud.reachable = true;
     EXPECT_EQ(co_await scene.after(1s, {"features", "credentials"}), "null") << "it has done its work";
+
+    EXPECT_TRUE(replace_file(device.folder / "link.key", "nonsense"));
+    DaemonRun nobody(device, session_of(device));
+    EXPECT_EQ(co_await nobody.after(1s, {"features", "credentials"}),
+              R"({"error":"Local setup: could not restore desktop account","restarts":0,"retryInMs":null,)"
+              R"("state":"stopped"})");
 }
 
 TEST(DesktopDaemon, SignsInWhomItRemembers) {
@@ -104,10 +110,10 @@ Task<> fail() {
         std::string_view error;
         std::string_view state;
     };
-    const Case cases[] = {{cloud::CloudFailure::CredentialStorage,
-                           "\"Temporary failure: credential store unavailable\"", "\"restarting\""},
-                          {cloud::CloudFailure::Unauthorized,
-                           "\"Local setup: could not restore desktop account\"", "\"stopped\""}};
+    const Case cases[] = {
+        {cloud::CloudFailure::CredentialStorage, "\"Temporary failure: credential store unavailable\"",
+         "\"restarting\""},
+        {cloud::CloudFailure::Unauthorized, "\"The service is temporarily unavailable\"", "\"restarting\""}};
     for (const Case& each : cases) {
         testing::Device device;
         const auto store = std::make_shared<FaultyStore>();

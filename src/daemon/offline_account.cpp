@@ -227,30 +227,30 @@ Task<CloudResult<std::optional<std::string>>> OfflineAccount::load() {
 Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseAuthSession> session) {
     co_await settle();
     const auto user = co_await session->restore();
-    if (!user &&
-        (user.error() == CloudFailure::NetworkUnavailable || user.error() == CloudFailure::Conflict)) {
+    if (!user && user.error() != CloudFailure::CredentialStorage) {
+        if (user.error() != CloudFailure::NetworkUnavailable) {
+            log::debug(kTarget, "Restoring failed strangely", {{"error", user.error().debug_text()}});
+        }
         co_await fall_back(std::move(session));
         restoring_.set_if_changed(false);
-        co_return std::unexpected(user.error());
+        co_return std::unexpected(CloudFailure::NetworkUnavailable);
     }
     clear_user_id();
     restoring_.set_if_changed(false);
-    if (user && *user) {
-        // Without its key this device is nobody to the others, whoever has signed in.
-        const auto key = co_await keys_->load_or_create();
-        if (!key && key.error().is_lasting) co_return std::unexpected(CloudFailure::InvalidData);
-        co_return CloudResult<void>();
-    }
-    if (!user && user.error() == CloudFailure::CredentialStorage) co_return std::unexpected(user.error());
+    if (!user) co_return std::unexpected(user.error());
+    if (!*user) co_return co_await forget();
+    // Without its key this device is nobody to the others, whoever has signed in.
+    const auto key = co_await keys_->load_or_create();
+    if (key || !key.error().is_lasting) co_return CloudResult<void>();
     const auto forgotten = co_await forget();
-    if (!forgotten || user) co_return forgotten;
-    co_return std::unexpected(user.error());
+    co_return std::unexpected(forgotten ? CloudFailure::InvalidData : forgotten.error());
 }
 
 Task<> OfflineAccount::fall_back(std::shared_ptr<cloud::FirebaseAuthSession> session) {
     auto remembered = co_await load();
     if (!remembered) {
-        log::warn(kTarget, "Desktop offline account unavailable", {{"failure", remembered.error().text()}});
+        const auto tell = std::exchange(has_warned_, true) ? log::debug : log::warn;
+        tell(kTarget, "Desktop offline account unavailable", {{"failure", remembered.error().text()}});
     }
     // Somebody may have signed in meanwhile.
     const bool counts = remembered && !session->user().get();

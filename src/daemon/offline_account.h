@@ -29,8 +29,10 @@ public:
     // True until the first attempt to restore has ended: before that nobody knows who is signed in.
     async::WatchReader<bool> restoring() const { return restoring_.subscribe(); }
 
-    // Signs in whom the cloud session remembers, and falls back on the record where the network is away. That
-    // is still a failure, so that the caller tries again.
+    // Signs in whom the cloud session remembers. Where the cloud doesn't answer, or with nothing that helps,
+    // it falls back on the record; that is still a failure, so that the caller tries again:
+    // NetworkUnavailable. So is a keyring that can't be read: CredentialStorage. Only InvalidData is for
+    // good: this device has lost its key, and nobody will know it again.
     async::Task<cloud::CloudResult<void>> restore(std::shared_ptr<cloud::FirebaseAuthSession> session);
 
     // Write the record and remove it.
@@ -57,6 +59,7 @@ private:
     async::Watch<bool> restoring_{true};
     async::Watch<bool> recorded_;
     int requests_ = 0;  // to write or remove the record
+    bool has_warned_ = false;
 };
 
 }  // namespace pelisto::daemon

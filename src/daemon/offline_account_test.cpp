@@ -112,9 +112,16 @@ Task<> follow_the_session() {
     co_await device.cloud.sign_in();
     co_await device.restore();
     EXPECT_TRUE(device.offline->recorded().get());
-    device.cloud.cloud.respond("POST token", {.body = "{}"});
-    EXPECT_EQ(co_await device.restore(), "nobody InvalidData");
-    EXPECT_FALSE(device.offline->recorded().get());
+    // Whatever else answers in the identity service's place.
+    for (const small_cloud::Response& answer :
+         {small_cloud::Response{.body = "{}"}, {.status = 403}, {.status = 302}, {.body = "<html>"}}) {
+        for (const char* request : {"POST token", "POST accounts:lookup"}) {
+            device.cloud.cloud.respond(request, answer);
+            EXPECT_EQ(co_await device.restore(), "ada NetworkUnavailable") << answer.status << request;
+        }
+    }
+    EXPECT_EQ(co_await device.restore(), "nobody ");
+    EXPECT_TRUE(device.cloud.session->user().get());
 }
 
 TEST(OfflineAccount, ForgetsWhoIsNoLongerSignedIn) {
@@ -203,6 +210,7 @@ Task<> damage_the_key() {
     EXPECT_TRUE(replace_file(device.folder / "link.key", "nonsense"));
     EXPECT_EQ(co_await device.restore(), "nobody InvalidData");
     EXPECT_TRUE(device.cloud.session->user().get());
+    EXPECT_FALSE(device.offline->recorded().get());
     EXPECT_TRUE(device.log.contains("Link key unavailable error=\"protected by another user or machine"));
 }
 

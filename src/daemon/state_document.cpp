@@ -251,8 +251,11 @@ StateDocument state_document(const Facts& facts) {
                            .advertised = facts.capabilities,
                            .features = feature_status(facts)};
     const FleetHealth& health = facts.health.get();
-    if (health.error) document.message = health.error->text();
-    if (document.status == FleetStatus::SignedOut) offer_sign_in(facts.sign_in.get(), document);
+    if (document.status == FleetStatus::SignedOut) {
+        offer_sign_in(facts.sign_in.get(), document);
+    } else if (health.error) {
+        document.message = health.error->text();
+    }
     if (document.status == FleetStatus::Ready) add_fleet(facts, document);
     return document;
 }

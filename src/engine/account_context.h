@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/pause.h"
 #include "async/watch.h"
 #include "cloud/repository.h"
 #include "link/link_session.h"
@@ -19,7 +20,8 @@ struct AccountContext {
     cloud::FirestoreFleetRepository repository;
     async::WatchReader<std::vector<model::DeviceRecord>> devices;  // all of the account, this one among them
     std::shared_ptr<link::LinkSession> link;                       // null without links
-    bool offline = false;  // nobody is signed in: it is the account of who was the last time
+    bool offline = false;        // nobody is signed in: it is the account of who was the last time
+    async::Comeback comeback{};  // to pause with before trying again
 };
 
 }  // namespace pelisto::engine

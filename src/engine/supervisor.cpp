@@ -3,9 +3,9 @@
 #include "async/select.h"
 #include "base/log.h"
 
-#include <algorithm>
 #include <chrono>
 #include <limits>
+#include <utility>
 
 namespace pelisto::engine {
 namespace {
@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 constexpr std::string_view kTarget = "pelisto_engine::supervisor";
 constexpr Duration kFirstDelay = 1s;
 constexpr Duration kLongestDelay = 300s;
-constexpr Duration kGoodRun = 60s;  // after which a failure counts as the first one
+constexpr Duration kLongestWithoutCloud = 30s;  // perhaps nobody else asks whether it is there again
+constexpr Duration kGoodRun = 60s;              // after which a failure counts as the first one
 
 using Health = FeatureSupervisor::Health;
 
@@ -51,11 +52,13 @@ async::Task<EngineResult<void>> attempt(const FeatureSupervisor::Factory& factor
     co_return co_await factory();
 }
 
-async::Task<> run(FeatureSupervisor supervisor, std::shared_ptr<async::Watch<Health>> health,
-                  std::string name, FeatureSupervisor::Factory factory, AfterFault after_fault) {
+async::Task<> run(FeatureSupervisor supervisor, async::Comeback comeback,
+                  std::shared_ptr<async::Watch<Health>> health, std::string name,
+                  FeatureSupervisor::Factory factory, AfterFault after_fault) {
     RunningFeature running(std::move(health), name);
     std::uint64_t restarts = 0;
-    Duration delay = kFirstDelay;
+    async::Pauses pauses(std::move(comeback), kFirstDelay, kLongestDelay);
+    Duration last_delay{};
     for (;;) {
         supervisor.set(name, {.state = FeatureState::Running, .restarts = restarts});
         const async::Instant start = async::MonoClock::now();
@@ -73,15 +76,19 @@ async::Task<> run(FeatureSupervisor supervisor, std::shared_ptr<async::Watch<Hea
             co_return;
         }
 
-        if (async::MonoClock::now() - start >= kGoodRun) delay = kFirstDelay;
+        if (async::MonoClock::now() - start >= kGoodRun) pauses.reset();
         if (restarts < std::numeric_limits<std::uint64_t>::max()) ++restarts;
-        log::warn(kTarget, "Feature retry scheduled",
-                  {{"feature", name}, {"restarts", restarts}, {"retry_ms", delay / 1ms}});
+        const bool is_cloud_away = error == EngineError(cloud::CloudFailure::NetworkUnavailable);
+        const Duration delay = pauses.begin(is_cloud_away ? kLongestWithoutCloud : kLongestDelay);
+        // A machine can be without its cloud for weeks, and the log is kept.
+        const bool is_news = !is_cloud_away || delay != std::exchange(last_delay, delay);
+        const auto tell = is_news ? log::warn : log::debug;
+        tell(kTarget, "Feature retry scheduled",
+             {{"feature", name}, {"restarts", restarts}, {"retry_ms", delay / 1ms}});
         supervisor.set(
             name,
             {.state = FeatureState::Restarting, .error = error, .restarts = restarts, .retry_in = delay});
-        co_await async::sleep(delay);
-        delay = std::min(delay * 2, kLongestDelay);
+        co_await pauses.over();
     }
 }
 
@@ -98,7 +105,7 @@ void FeatureSupervisor::clear() {
 }
 
 async::Task<> FeatureSupervisor::supervise(std::string name, Factory factory, AfterFault after_fault) const {
-    return run(*this, health_, std::move(name), std::move(factory), after_fault);
+    return run(*this, comeback_, health_, std::move(name), std::move(factory), after_fault);
 }
 
 }  // namespace pelisto::engine

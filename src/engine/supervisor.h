@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/pause.h"
 #include "async/task.h"
 #include "async/watch.h"
 #include "base/time.h"
@@ -32,10 +33,13 @@ enum class AfterFault : std::uint8_t {
 };
 
 // Keeps features alive, and tells how they are. A failure that may pass starts a feature again: after a
-// second, then after twice as long each time, up to five minutes. One that won't pass ends it. Whatever a
-// feature throws is caught here and nowhere else. Copies are the same supervisor.
+// second, then after twice as long each time, up to five minutes, or half a minute where the cloud is away.
+// It starts at once when something has come back. One that won't pass ends the feature. Whatever a feature
+// throws is caught here and nowhere else. Copies are the same supervisor.
 class FeatureSupervisor {
 public:
+    explicit FeatureSupervisor(async::Comeback comeback = {}) : comeback_(std::move(comeback)) {}
+
     using Health = std::map<std::string, FeatureHealth>;  // by the features' names
 
     // Those that run, wait for their next attempt or were stopped; not those that have ended well.
@@ -52,6 +56,7 @@ public:
                             AfterFault after_fault = AfterFault::Stop) const;
 
 private:
+    async::Comeback comeback_;
     std::shared_ptr<async::Watch<Health>> health_ = std::make_shared<async::Watch<Health>>();
 };
 

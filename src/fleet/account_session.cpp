@@ -81,7 +81,8 @@ Task<EngineResult<Prepared>> prepare(const Workplace& workplace, const AccountTo
         auto opened = co_await workplace.ports.links({.account = account.account,
                                                       .device = local,
                                                       .only_local_network = account.offline,
-                                                      .wake = std::move(wake)});
+                                                      .wake = std::move(wake),
+                                                      .comeback = workplace.comeback});
         if (!opened) co_return std::unexpected(EngineError(std::move(opened.error())));
         link = *std::move(opened);
         local.fields.node_id = link->endpoint_key();
@@ -174,7 +175,8 @@ Task<EngineResult<void>> serve_account(Workplace& workplace, AccountToServe acco
                        .repository = std::move(account.repository),
                        .devices = devices.subscribe(),
                        .link = link,
-                       .offline = account.offline},
+                       .offline = account.offline,
+                       .comeback = workplace.comeback},
                       devices, std::move(wake_requests), changed, std::move(running));
     workplace.clear();
     if (link) co_await link->shutdown();

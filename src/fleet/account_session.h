@@ -25,7 +25,8 @@ struct Workplace {
     FleetPorts ports;
     BatteryAlertPolicy policy;
 
-    engine::FeatureSupervisor supervisor{};
+    async::Comeback comeback{};
+    engine::FeatureSupervisor supervisor{comeback};
     async::Watch<FleetView> view{};
     async::Watch<std::optional<async::Sender<Event>>> inbox{};
     std::shared_ptr<async::Watch<std::optional<Interaction>>> last_interaction =

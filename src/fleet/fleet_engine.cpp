@@ -25,7 +25,7 @@ constexpr std::string_view kTarget = "pelisto_engine::fleet";
 constexpr std::array<std::string_view, 5> kLabels{"stopped", "signed_out", "connecting", "running", "failed"};
 
 constexpr Duration kFirstRetry = seconds(1);
-constexpr Duration kLongestRetry = seconds(60);
+constexpr Duration kLongestRetry = seconds(30);
 constexpr Duration kOfflineRetry = seconds(5);
 
 using User = async::WatchReader<std::optional<cloud::SignedInUser>>;
@@ -93,7 +93,10 @@ FleetEngine::FleetEngine(cloud::CloudServices services, model::DeviceRecord devi
                          BatteryAlertPolicy policy, const Account& offline_account)
     : services_(std::move(services)),
       offline_account_(offline_account),
-      workplace_{.device = std::move(device), .ports = std::move(ports), .policy = policy} {}
+      workplace_{.device = std::move(device),
+                 .ports = std::move(ports),
+                 .policy = policy,
+                 .comeback = services_.auth->comeback()} {}
 
 FleetHandle FleetEngine::handle() const {
     return {.view = workplace_.view.subscribe(),
@@ -133,19 +136,18 @@ Task<EngineResult<void>> FleetEngine::run(CancelToken stop) {
 Task<> FleetEngine::run_user(std::string account, CancelToken stop) {
     const std::uint64_t epoch = services_.auth->epoch();
     Task<> changed = user_changed(std::move(stop), services_.auth->user(), account);
-    Duration delay = kFirstRetry;
+    async::Pauses pauses(workplace_.comeback, kFirstRetry, kLongestRetry);
     for (;;) {
         EngineResult<void> ended = co_await run_session(account, false, changed);
         if (ended) co_return;
         if (ended.error() == EngineError::LocalIdentityRevoked()) {
             const auto signed_out = co_await services_.auth->sign_out_epoch(epoch);
-            if (signed_out) co_return;
+            if (signed_out) co_return set_health({.state = FleetHealth::SignedOut, .error = ended.error()});
             ended = std::unexpected(EngineError(signed_out.error()));
         }
         set_health({.state = FleetHealth::Failed, .error = ended.error()});
-        const auto event = co_await async::select(changed, async::sleep(delay));
+        const auto event = co_await async::select(changed, pauses.next());
         if (event.index() == 0) co_return;
-        delay = std::min(delay * 2, kLongestRetry);
     }
 }
 

@@ -212,6 +212,63 @@ TEST(FleetEngine, RegistersOnceTheCloudCanBeReached) {
     cloud::testing::play(register_late);
 }
 
+// A feature that ends with the cloud.
+Task<EngineResult<void>> follow_devices(engine::AccountContext account, bool& follows) {
+    auto lists = cloud::devices(account.repository);
+    for (;;) {
+        const auto list = co_await lists.next();
+        follows = list && *list;
+        if (!follows) co_return std::unexpected(EngineError(list->error()));
+    }
+}
+
+// Whatever went wrong for however long: the session goes on, and all is whole again with the first answer.
+Task<> outlive_an_outage(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.set_level(99);
+    int sessions = 0;
+    int running = 0;
+    bool follows = false;
+    co_await desk.start({{.name = "session",
+                          .run =
+                              [&](const engine::AccountContext&) {
+                                  ++sessions;
+                                  return be_counted(running);
+                              }},
+                         {.name = "devices", .run = [&follows](engine::AccountContext account) {
+                              return follow_devices(std::move(account), follows);
+                          }}});
+    co_await async::sleep(1min);
+    int level = 98;
+    for (const small_cloud::Response& nonsense : {small_cloud::Response{.status = 503},
+                                                  {.status = 401},
+                                                  {.status = 403},
+                                                  {.status = 302},
+                                                  {.body = "<html>"}}) {
+        for (const Duration length : {Duration(10s), Duration(10min), Duration(1h)}) {
+            fleet.cloud().between = [&](const small_cloud::Request& request) {
+                return request.name.contains("documents") ? std::optional(nonsense) : std::nullopt;
+            };
+            co_await async::sleep(length / 2);
+            desk.set_level(--level);
+            co_await async::sleep(length / 2);
+            fleet.cloud().between = nullptr;
+            const Timestamp back = async::utc_now();
+            co_await async::sleep(10s);
+            const std::string what = std::to_string(nonsense.status) + " for " + std::to_string(length / 1s);
+            EXPECT_TRUE(follows) << what;
+            EXPECT_THAT(desk.stored(kOwnBattery), HasSubstr('"' + std::to_string(level) + '"')) << what;
+            const auto devices = co_await cloud::list_devices(fleet.device(2));
+            if (length > 1min) EXPECT_GE(devices->at(0).fields.last_seen_at, back) << what;
+            EXPECT_EQ(desk.state(), FleetHealth::Running) << what;
+        }
+    }
+    EXPECT_EQ(sessions, 1) << "the same one all the time";
+}
+TEST(FleetEngine, IsWholeAgainRightAfterAnOutage) {
+    cloud::testing::play(outlive_an_outage);
+}
+
 Task<> raise_one_alert(TestFleet& fleet) {
     Desk desk(fleet);
     desk.set_level(23);
@@ -351,8 +408,16 @@ Task<> be_revoked(TestFleet& fleet) {
     co_await cloud::revoke_device_and_clean(fleet.device(2), device_id(1));
     co_await async::sleep(10s);
     EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
+    EXPECT_EQ(desk.handle->health.get().error, EngineError::LocalIdentityRevoked());
     EXPECT_FALSE(desk.services.auth->user().get());
     EXPECT_FALSE(desk.store->token);
+
+    // Nor does it work on without the cloud, from what it remembers.
+    fleet.cloud().reachable = false;
+    desk.offline.set("ada");
+    co_await async::sleep(10s);
+    EXPECT_EQ(desk.state(), FleetHealth::Failed);
+    EXPECT_THAT(desk.handle->view.get().devices, IsEmpty());
 }
 TEST(FleetEngine, SignsOutWhenTheDeviceIsPutOutOfTheFleet) {
     cloud::testing::play(be_revoked);

@@ -27,7 +27,7 @@ struct FleetHealth {
         Failed  // and will try again
     };
     State state = Stopped;
-    std::optional<engine::EngineError> error{};  // of Failed
+    std::optional<engine::EngineError> error{};  // of Failed, and of SignedOut where the device was put out
 
     bool operator==(const FleetHealth&) const = default;
 };

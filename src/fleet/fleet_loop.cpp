@@ -86,6 +86,7 @@ public:
           shown_(shown),
           commands_(std::move(commands)),
           publications_(account, workplace.policy),
+          writes_(account.comeback),
           own_battery_(workplace.ports.battery),
           accessories_(workplace.ports.accessories),
           own_{.device = account.local.id},
@@ -154,8 +155,9 @@ void FleetLoop::follow() {
 }
 
 Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
-    auto registration = register_device(account_.repository, account_.local);
+    auto registration = register_device(account_);
     async::WatchReader<std::optional<Interaction>> interaction = workplace_.last_interaction->subscribe();
+    auto back = account_.comeback.subscribe();
     bool is_asked = true;
     bool devices_away = false;
     bool batteries_away = false;
@@ -210,6 +212,11 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
             default: own_battery_.open_if_due(); accessories_.open_if_due();
         }
         if (ended) co_return *std::move(ended);
+        if (back.has_changed()) {
+            back.get_and_mark();
+            // Others may have missed this device while it was without the cloud.
+            if (std::exchange(devices_away, false)) next_heartbeat_ = MonoClock::now();
+        }
         co_await finish_turn();
     }
 }

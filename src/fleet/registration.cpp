@@ -35,16 +35,16 @@ Task<CloudResult<std::vector<DeviceRecord>>> attempt(cloud::FirestoreFleetReposi
 
 }  // namespace
 
-Task<CloudResult<std::vector<DeviceRecord>>> register_device(cloud::FirestoreFleetRepository repository,
-                                                             DeviceRecord local) {
-    for (Duration delay = kFirstRetry;; delay = std::min(delay * 2, kLongestRetry)) {
-        auto devices = co_await attempt(repository, local);
+Task<CloudResult<std::vector<DeviceRecord>>> register_device(engine::AccountContext account) {
+    async::Pauses pauses(account.comeback, kFirstRetry, kLongestRetry);
+    for (;;) {
+        auto devices = co_await attempt(account.repository, account.local);
         const bool passes = !devices && (devices.error() == CloudFailure::NetworkUnavailable ||
                                          devices.error() == CloudFailure::Conflict);
         if (!passes) co_return devices;
         log::warn("pelisto_engine::fleet", "Fleet registration will retry",
                   {{"error", devices.error().text()}});
-        co_await async::sleep(delay);
+        co_await pauses.next();
     }
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
 #include "async/async.h"
-#include "cloud/repository.h"
+#include "cloud/failure.h"
+#include "engine/account_context.h"
 #include "model/device.h"
 
 #include <vector>
@@ -11,6 +12,6 @@ namespace pelisto::fleet {
 // Makes this device known to its account, and gives all devices of it. Goes on trying while the cloud can't
 // be reached. A device that was put out of the fleet stays out: its list says so.
 async::Task<cloud::CloudResult<std::vector<model::DeviceRecord>>> register_device(
-    cloud::FirestoreFleetRepository repository, model::DeviceRecord local);
+    engine::AccountContext account);
 
 }  // namespace pelisto::fleet

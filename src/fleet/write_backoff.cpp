@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 
-#include <algorithm>
 #include <chrono>
 #include <string_view>
 
@@ -17,16 +16,14 @@ constexpr Duration kLongestPause = 300s;
 
 bool WriteBackoff::is_resting(const std::string& name) const {
     const auto pause = pauses_.find(name);
-    return pause != pauses_.end() && async::MonoClock::now() < pause->second.until;
+    return pause != pauses_.end() && !pause->second.is_over();
 }
 
 void WriteBackoff::rest(const std::string& name) {
-    Pause& pause = pauses_[name];
-    pause.length = std::clamp(pause.length * 2, kFirstPause, kLongestPause);
-    pause.until = async::later(async::MonoClock::now(), pause.length);
-    log::warn(
-        "pelisto_engine::fleet", "Fleet write failed",
-        {{"operation", std::string_view(name).substr(0, name.find(':'))}, {"retry_s", pause.length / 1s}});
+    auto& pauses = pauses_.try_emplace(name, comeback_, kFirstPause, kLongestPause).first->second;
+    const Duration length = pauses.begin();
+    log::warn("pelisto_engine::fleet", "Fleet write failed",
+              {{"operation", std::string_view(name).substr(0, name.find(':'))}, {"retry_s", length / 1s}});
 }
 
 }  // namespace pelisto::fleet

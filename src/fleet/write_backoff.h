@@ -1,6 +1,6 @@
 #pragma once
 
-#include "async/loop.h"
+#include "async/pause.h"
 #include "async/task.h"
 #include "engine/error.h"
 
@@ -15,6 +15,8 @@ namespace pelisto::fleet {
 // colon in it.
 class WriteBackoff {
 public:
+    explicit WriteBackoff(async::Comeback comeback = {}) : comeback_(std::move(comeback)) {}
+
     // Nothing if the write was not due: then it hasn't begun. A forced one always is.
     template <class E>
     async::Task<std::optional<engine::EngineResult<void>>> run(std::string name, bool forced,
@@ -30,15 +32,11 @@ public:
     }
 
 private:
-    struct Pause {
-        Duration length{};
-        async::Instant until;
-    };
-
     bool is_resting(const std::string& name) const;
     void rest(const std::string& name);
 
-    std::map<std::string, Pause> pauses_;  // of those that failed last time
+    const async::Comeback comeback_;
+    std::map<std::string, async::Pauses> pauses_;  // of those that failed last time
 };
 
 }  // namespace pelisto::fleet

@@ -134,7 +134,7 @@ Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
 // Ends when none of them can be shown any more.
 Task<EngineResult<void>> run(AccountContext account, std::vector<MountSelection> selections,
                              std::shared_ptr<Bookmarks> bookmarks) {
-    const engine::FeatureSupervisor supervisor;
+    const engine::FeatureSupervisor supervisor(account.comeback);
     async::TaskSet<> mounts;
     for (const MountSelection& selection : selections) {
         mounts.spawn(supervisor.supervise(

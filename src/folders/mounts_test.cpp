@@ -39,13 +39,19 @@ public:
         co_return host;
     }
     void leave(int device) { sessions_.erase(device); }
+    // The cloud has heard of a device.
+    Task<> hear_of(int device) {
+        std::vector<model::DeviceRecord> records = devices_.records();
+        records.at(static_cast<std::size_t>(device - 1)).fields.last_seen_at = async::utc_now();
+        co_await sessions_.at(1)->replace_fleet(std::move(records));
+    }
     std::shared_ptr<link::PeerLink> link_from(int device) {
         return sessions_.at(device)->connected(LinkedDevices::id(1));
     }
 
     Task<Task<EngineResult<void>>> run(bool writable) {
         engine::AccountContext context = account_.context;
-        context.link = co_await devices_.join(1);
+        context.link = sessions_[1] = co_await devices_.join(1, {}, {}, context.comeback);
         const auto feature = show_folders(
             LinkedDevices::id(1),
             {{LinkedDevices::id(2), kShare, writable}, {LinkedDevices::id(3), std::string(32, '0')}},
@@ -95,8 +101,12 @@ Task<> come_and_go(cloud::testing::TestFleet& fleet) {
     mounts.leave(2);
     const std::string none = co_await mounts.bookmark(false);
     EXPECT_EQ(none, "");
+    co_await async::sleep(1h);
     host = co_await mounts.join(2);
+    co_await mounts.hear_of(2);
+    const async::Instant back = async::MonoClock::now();
     const std::string second = co_await mounts.bookmark(true);
+    EXPECT_LT(async::MonoClock::now() - back, 3s);
     EXPECT_NE(second, first);
     answer = co_await testing::read_bookmarked(second, "a");
     EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));

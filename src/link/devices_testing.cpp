@@ -29,10 +29,11 @@ std::vector<model::DeviceRecord> LinkedDevices::records() const {
 
 async::Task<std::shared_ptr<QuicLinkSession>> LinkedDevices::join(int device,
                                                                   model::CapabilitySet capabilities,
-                                                                  WakeSender wake) {
+                                                                  WakeSender wake, async::Comeback comeback) {
     return open(device, std::move(capabilities),
                 {.key = [this, device] { return give(key(device)); },
                  .wake = std::move(wake),
+                 .comeback = std::move(comeback),
                  .network = [this, device](const quic::Address&) { return network.join(device); }});
 }
 

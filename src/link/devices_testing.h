@@ -24,7 +24,7 @@ public:
 
     // A session of its own, which knows all devices. One that joins again has started anew.
     async::Task<std::shared_ptr<QuicLinkSession>> join(int device, model::CapabilitySet capabilities = {},
-                                                       WakeSender wake = {});
+                                                       WakeSender wake = {}, async::Comeback comeback = {});
 
     // The same over this machine's sockets, in real time. Devices find each other there by themselves, those
     // of other tests that run at the same time too: such a test has keys of its own.

@@ -34,8 +34,9 @@ struct LinkReach::Effort {
     }
 };
 
-LinkReach::LinkReach(std::shared_ptr<LinkSession> session)
+LinkReach::LinkReach(std::shared_ptr<LinkSession> session, async::Comeback comeback)
     : session_(std::move(session)),
+      comeback_(std::move(comeback)),
       reaping_(async::start(reap())) {}
 
 LinkReach::~LinkReach() {
@@ -88,10 +89,11 @@ async::Task<> LinkReach::reach(model::DeviceId device, std::shared_ptr<Effort> e
         }
         const async::Instant due = now + kPauses[std::min(failures, kPauses.size() - 1)];
         auto deadline = effort->deadline.subscribe();
+        auto back = comeback_.subscribe();
         for (;;) {
-            const auto event =
-                co_await async::select(deadline.changed(), async::sleep_until(std::min(due, deadline.get())));
-            if (event.index() == 1) break;
+            const auto event = co_await async::select(deadline.changed(), back.changed(),
+                                                      async::sleep_until(std::min(due, deadline.get())));
+            if (event.index() != 0) break;
         }
     }
 }

@@ -12,7 +12,7 @@ namespace pelisto::link {
 // share the effort, which goes on as long as the most patient of them has asked for.
 class LinkReach {
 public:
-    explicit LinkReach(std::shared_ptr<LinkSession> session);
+    explicit LinkReach(std::shared_ptr<LinkSession> session, async::Comeback comeback = {});
     LinkReach(const LinkReach&) = delete;
     LinkReach& operator=(const LinkReach&) = delete;
     ~LinkReach();  // all who still wait are told Closed
@@ -29,6 +29,7 @@ private:
     async::Task<> reap();
 
     std::shared_ptr<LinkSession> session_;
+    const async::Comeback comeback_;
     std::map<model::DeviceId, std::shared_ptr<Effort>> efforts_;
     async::TaskSet<> running_;
     async::Running<void> reaping_;

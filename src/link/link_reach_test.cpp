@@ -21,7 +21,8 @@ Task<> share() {
     const auto links = std::make_shared<testing::PlayedLinks>();
     links->refusal = LinkError(LinkError::Transport, "away");
     const model::DeviceId device = model::device_id(1);
-    auto reach = std::make_unique<LinkReach>(links);
+    const async::Comeback comeback;
+    auto reach = std::make_unique<LinkReach>(links, comeback);
     const auto invalid = co_await reach->request(device, 0s);
     EXPECT_EQ(invalid.error().detail, "Invalid reach deadline");
 
@@ -36,11 +37,19 @@ Task<> share() {
     EXPECT_EQ(now(), 35s);
     EXPECT_EQ(links->wakes, 4);
 
+    auto early = async::start(reach->request(device, 30s));
+    co_await async::sleep(1s);
+    comeback.tell();
+    co_await async::sleep(1s);
+    EXPECT_EQ(links->wakes, 6) << "at once, not after 5 s";
+    co_await early;
+    const Duration later = now();
+
     // What can't get better ends at once, and so does success.
     links->refusal = goodbye_error(GoodbyeReason::Revoked);
     const auto revoked = co_await reach->request(device, 1h);
     EXPECT_EQ(revoked.error(), *links->refusal);
-    EXPECT_EQ(now(), 35s);
+    EXPECT_EQ(now(), later);
     links->refusal.reset();
     const auto link = co_await reach->request(device, 1h);
     EXPECT_EQ((*link)->peer(), device);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/pause.h"
 #include "async/task.h"
 #include "link/error.h"
 #include "model/device.h"
@@ -85,7 +86,8 @@ struct LinkRequest {
     std::string account;
     model::DeviceRecord device;  // this one
     bool only_local_network = false;
-    WakeSender wake;  // empty without a cloud
+    WakeSender wake;             // empty without a cloud
+    async::Comeback comeback{};  // told when a device is there again that somebody has missed
 };
 using OpenLinks = std::function<async::Task<LinkResult<std::shared_ptr<LinkSession>>>(LinkRequest request)>;
 

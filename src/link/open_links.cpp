@@ -46,7 +46,8 @@ async::Task<LinkResult<std::shared_ptr<LinkSession>>> open(LinkSetup setup, Link
                                .relay = relay_at(setup.relay)};
     const SessionPorts ports{.key = [keys = setup.keys] { return own_key(keys); },
                              .cache = *cache,
-                             .wake = std::move(request.wake)};
+                             .wake = std::move(request.wake),
+                             .comeback = std::move(request.comeback)};
     auto session = co_await QuicLinkSession::bind(config, ports);
     if (!session && session.error().kind == LinkError::InvalidCache) {
         log::warn(kTarget, "Forgetting the account's devices: their file is damaged, or of another key");

@@ -79,6 +79,7 @@ QuicLinkSession::QuicLinkSession(SessionConfig config, SessionPorts ports, const
       key_(key),
       cache_(std::move(ports.cache)),
       wake_(std::move(ports.wake)),
+      comeback_(std::move(ports.comeback)),
       fleet_(std::move(fleet)),
       endpoint_(key, std::move(network), kProtocol),
       reaping_(async::start(reap())),
@@ -140,6 +141,7 @@ LinkResult<model::DeviceId> QuicLinkSession::authenticate(
 
 async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::DeviceRecord> devices) {
     const Self self = shared_from_this();
+    notice_signs_of_life(devices);
     std::vector<OfflinePeer> peers;
     for (const model::DeviceRecord& device : devices) {
         if (!device.fields.capabilities.contains(model::kPeerLink)) continue;
@@ -170,6 +172,13 @@ async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::
     cache_is_behind_ = true;  // also if a link has written it meanwhile
     log::warn(kTarget, "Could not persist trusted fleet", {{"error", written.error().text()}});
     co_return LinkResult<void>();
+}
+
+void QuicLinkSession::notice_signs_of_life(const std::vector<model::DeviceRecord>& devices) {
+    for (const model::DeviceRecord& device : devices) {
+        const Timestamp before = std::exchange(last_seen_[device.id], device.fields.last_seen_at);
+        if (before < device.fields.last_seen_at && missed_.erase(device.id) > 0) comeback_.tell();
+    }
 }
 
 void QuicLinkSession::revoke_links() {
@@ -219,6 +228,7 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::ensure_in_ti
                                         async::with_timeout(kEnsureLimit, self->ensure(peer, wake)));
     if (event.index() == 0) co_return error(LinkError::Closed);
     auto& link = std::get<1>(event);
+    if (!link || !*link) self->missed_.insert(peer);
     if (!link) co_return error(LinkError::TimedOut);
     co_return *std::move(link);
 }
@@ -412,6 +422,7 @@ LinkResult<QuicLinkSession::Link> QuicLinkSession::verify_install(
     offer(link);
     links_[peer] = link;
     changes_.set({});
+    if (missed_.erase(peer) > 0) comeback_.tell();
     return link;
 }
 

@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 
 namespace pelisto::link {
 
@@ -27,6 +28,7 @@ struct SessionPorts {
     std::function<async::Task<LinkResult<Ed25519Seed>>()> key;  // by which this device is known to its peers
     std::optional<OfflinePeerCache> cache{};                    // without one, nothing is remembered
     WakeSender wake{};                                          // empty without a cloud
+    async::Comeback comeback{};
     std::function<platform::SystemResult<quic::Network>(const quic::Address&)> network = quic::open_network;
 };
 
@@ -66,6 +68,7 @@ private:
     LinkResult<model::DeviceId> authenticate(const quic::Connection& connection,
                                              const std::optional<model::DeviceId>& expected) const;
     void revoke_links();
+    void notice_signs_of_life(const std::vector<model::DeviceRecord>& devices);
     async::Task<LinkResult<void>> write_cache();
     async::Task<LinkResult<void>> observe_address(Ed25519PublicKey node, platform::SocketAddress address);
 
@@ -102,6 +105,7 @@ private:
     const Ed25519Seed key_;
     const std::optional<OfflinePeerCache> cache_;
     const WakeSender wake_;
+    const async::Comeback comeback_;
     const async::BlockingOrder disk_;
     const async::CancelToken token_;
 
@@ -110,6 +114,8 @@ private:
     std::map<model::DeviceId, Link> links_;
     std::map<model::DeviceId, std::weak_ptr<async::Mutex>> dial_locks_;
     std::map<model::DeviceId, async::Instant> wakes_;
+    std::map<model::DeviceId, Timestamp> last_seen_;  // by the cloud
+    std::set<model::DeviceId> missed_;                // somebody wanted a link to them, and got none
     std::map<LinkFeature, Registration> registrations_;
     async::Watch<async::Unit> changes_;  // of the fleet and of the links
 

@@ -43,6 +43,7 @@ std::vector<NetworkInterface> network_interfaces() {
         const unsigned number = ::if_nametoindex(entry->ifa_name);
         if (number == 0) continue;  // gone meanwhile
         interfaces[number].number = number;
+        interfaces[number].is_connected = (entry->ifa_flags & IFF_RUNNING) != 0;
         interfaces[number].addresses.push_back(address_of(*entry->ifa_addr));
     }
     std::vector<NetworkInterface> result;

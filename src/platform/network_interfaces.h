@@ -12,6 +12,7 @@ namespace pelisto::platform {
 struct NetworkInterface {
     unsigned number = 0;
     std::vector<SocketAddress> addresses;  // with port 0
+    bool is_connected = false;  // has its cable, or its radio network; known a moment after it is up
 };
 
 // Those that are up at this moment, the one for this machine alone included.

@@ -19,7 +19,7 @@ constexpr Duration kAnswerLimit = 5s;    // of the relay
 constexpr Duration kBetweenSigns = 25s;  // routers forget the way back after 30 s
 constexpr Duration kAskAgain = 1s;       // for a device that isn't there yet
 constexpr Duration kFirstPause = 250ms;
-constexpr Duration kLongestPause = 2min;
+constexpr Duration kLongestPause = 15s;  // and up to as long again: nobody tells that the relay is back
 
 // Ends a question that nobody waits for any more: the relay takes one at a time.
 class Question {

@@ -36,6 +36,9 @@ async::Task<std::optional<Response>> SmallCloud::ask(Request request) {
     request.name = request.method + ' ' + operation;
     if (log_.size() == kLongestLog) log_.pop_front();
     log_.push_back(request);
+    if (between) {
+        if (auto answer = between(request)) co_return answer;
+    }
     if (!known) co_return Response{404, "There is no such service.", "text/plain"};
 
     const bool streams = operation.ends_with(":batchGet") || operation.ends_with(":runQuery");
