@@ -1,5 +1,6 @@
 #pragma once
 
+#include "quic/ngtcp2.h"
 #include "quic/pacer.h"
 #include "quic/port.h"
 #include "quic/stream.h"
@@ -147,7 +148,7 @@ private:
     void mark();  // as touched: it is served in this turn of the endpoint, or in the next
     void touch();
     void fail(int error);
-    void send_close(const ngtcp2_connection_close_error& error);
+    void send_close(const CloseFrame& frame);
     void finish(End end, bool silently = false);
 
     const std::shared_ptr<Switchboard> switchboard_;
@@ -190,7 +191,7 @@ private:
 struct Connection::FirstPacket {
     const Burst& datagram;
     const ngtcp2_pkt_hd& header;
-    std::optional<ngtcp2_cid> first_try;  // the id it had then, if we asked to try again from a real address
+    std::optional<ngtcp2_cid> before_retry;  // the id that it was sent to then
 };
 
 }  // namespace pelisto::quic

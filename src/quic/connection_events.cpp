@@ -18,19 +18,7 @@ StreamState* stream_of(void* user) {
 
 const ngtcp2_callbacks& Connection::callbacks() {
     static const ngtcp2_callbacks kCallbacks = [] {
-        ngtcp2_callbacks c{};
-        c.client_initial = ngtcp2_crypto_client_initial_cb;
-        c.recv_client_initial = ngtcp2_crypto_recv_client_initial_cb;
-        c.recv_crypto_data = ngtcp2_crypto_recv_crypto_data_cb;
-        c.encrypt = ngtcp2_crypto_encrypt_cb;
-        c.decrypt = ngtcp2_crypto_decrypt_cb;
-        c.hp_mask = ngtcp2_crypto_hp_mask_cb;
-        c.recv_retry = ngtcp2_crypto_recv_retry_cb;
-        c.update_key = ngtcp2_crypto_update_key_cb;
-        c.delete_crypto_aead_ctx = ngtcp2_crypto_delete_crypto_aead_ctx_cb;
-        c.delete_crypto_cipher_ctx = ngtcp2_crypto_delete_crypto_cipher_ctx_cb;
-        c.get_path_challenge_data = ngtcp2_crypto_get_path_challenge_data_cb;
-        c.version_negotiation = ngtcp2_crypto_version_negotiation_cb;
+        ngtcp2_callbacks c = Tls::callbacks();
         c.rand = [](std::uint8_t* to, std::size_t size, const ngtcp2_rand_ctx*) { fill_random({to, size}); };
 
         c.get_new_connection_id = [](ngtcp2_conn*, ngtcp2_cid* id, std::uint8_t* token, std::size_t size,

@@ -198,12 +198,12 @@ void Endpoint::begin(const Burst& datagram) {
     if (unfinished.all >= kMostHandshakes || unfinished.of_one_address >= kMostHandshakesOfOne ||
         arrived_.size() >= kMostArrived)
         return;
-    std::optional<ngtcp2_cid> first_try;
-    if (header.token.len > 0) {
+    std::optional<ngtcp2_cid> before_retry;
+    if (const ByteView token = token_of(header); !token.empty()) {
         const sockaddr_in6 from = datagram.peer.for_system();
-        first_try.emplace();
+        before_retry.emplace();
         if (ngtcp2_crypto_verify_retry_token(
-                &*first_try, header.token.base, header.token.len, switchboard_->secret().data(),
+                &*before_retry, token.data(), token.size(), switchboard_->secret().data(),
                 switchboard_->secret().size(), header.version, reinterpret_cast<const sockaddr*>(&from),
                 sizeof from, &header.dcid, static_cast<ngtcp2_duration>(kTokenLife.count()), now()) != 0)
             return;
@@ -211,7 +211,7 @@ void Endpoint::begin(const Burst& datagram) {
         return ask_to_try_again(datagram, header);
     }
     try {
-        auto connection = Connection::accept(switchboard_, {datagram, header, first_try});
+        auto connection = Connection::accept(switchboard_, {datagram, header, before_retry});
         if (!connection->is_over()) connections_.push_back(std::move(connection));
     } catch (const std::exception& error) {  // whatever a stranger has sent, the others go on
         log::warn("pelisto::quic", "Could not accept a connection", {{"error", error.what()}});

@@ -22,6 +22,9 @@ public:
     // The connection that its messages travel on, to be told before the first packet.
     void attach(ngtcp2_conn* connection);
 
+    // Those that keep the library's packets sealed; who uses it adds its own.
+    static ngtcp2_callbacks callbacks();
+
     // Once the handshake is over.
     const Key& peer() const { return peer_; }
 
