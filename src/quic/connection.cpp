@@ -204,8 +204,9 @@ void Connection::ask(bool has_moved) {
     touch();
 }
 
-// It may send a word that asks for no answer first, and repeats no question that was lost, as the first one
-// from a new place often is. A longer keep-alive time sees to that.
+// The packet that goes next may hold acknowledgements alone, which get no answer: the PING follows then. And
+// the library never repeats a PING that was lost, as the first one from a new address often is. So from the
+// first one on, another follows each silence.
 void Connection::follow_question() {
     if (!question_) return;
     const bool waits = awaits_answer(connection_);
@@ -218,8 +219,9 @@ void Connection::follow_question() {
     }
 }
 
-// Nor does it tell of the answer, which leaves nothing in flight. On a busy connection other signs come
-// first; those that were under way before the question don't count, nor do packets that nobody can decrypt.
+// The answer is an acknowledgement, which leaves nothing in flight. On a busy connection stream data or other
+// acknowledgements come first. They count once a round trip has passed since the question: they can't have
+// been under way before it then. A mere packet doesn't count, since anybody could have sent it.
 async::Task<bool> Connection::answers(Duration limit) {
     const auto self = shared_from_this();
     const async::Instant last = async::later(async::MonoClock::now(), limit);
@@ -371,7 +373,8 @@ void Connection::send_close(const CloseFrame& frame) {
 }
 
 // All ways to end lead through here: whoever waits for anything of this connection wakes. Its ids stay known
-// for a while, so that late packets find the farewell; silence needs none.
+// for three probe timeouts, so that late packets find the farewell (RFC 9000, section 10.2). A silent end
+// needs none.
 void Connection::finish(End end, bool silently) {
     if (end_) return;
     last_address_ = address();

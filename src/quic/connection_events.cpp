@@ -95,8 +95,9 @@ const ngtcp2_callbacks& Connection::callbacks() {
 
 void Connection::received(ByteView data, bool is_last, StreamState* stream) {
     was_heard_ = true;
-    // The window of the connection opens at once, whoever reads or not: else a few streams that nobody reads
-    // would block all others. Each stream has its own window, which waits for its reader.
+    // The flow control window of the connection (MAX_DATA) opens at once, whoever reads or not: else a few
+    // streams that nobody reads would block all others. That of each stream (MAX_STREAM_DATA) waits for its
+    // reader.
     if (admitted_) {
         ngtcp2_conn_extend_max_offset(connection_, data.size());
     } else {
@@ -115,7 +116,7 @@ void Connection::acknowledged(std::uint64_t offset, std::uint64_t size, StreamSt
     if (!stream) return;
     stream->acknowledged = offset + size;
     stream->written.drop_until(stream->acknowledged);
-    if (size == 0) stream->finish_acknowledged = true;  // the library tells of an end without bytes so
+    if (size == 0) stream->finish_acknowledged = true;  // so the library tells of a FIN without bytes
     if (!stream->finish_sent || stream->acknowledged < stream->written.end()) return;
     if (stream->finish_alone && !stream->finish_acknowledged) return;
     stream->delivered = true;
@@ -135,7 +136,7 @@ void Connection::closed(std::int64_t id, std::uint64_t code, StreamState* stream
     if (!ngtcp2_conn_is_local_stream(connection_, id) && !waits) allow_another(id);
     if (!stream) return;
     turns_.remove(*stream);
-    // A lost end that was sent again together with bytes is acknowledged without a word of its own.
+    // No callback tells that a FIN is acknowledged which was lost and then sent again together with bytes.
     if (stream->finish_sent && stream->acknowledged == stream->written.end()) stream->delivered = true;
     stream->end_writing({StreamEnd::By::Stopped, code});
     stream->end_reading({StreamEnd::By::Reset, code});

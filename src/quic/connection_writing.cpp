@@ -22,7 +22,7 @@ struct Connection::Offer {
     bool is_last = false;
 };
 
-// One that waits for room would wait for ever.
+// Whoever waits for room in a stream that the peer has stopped would wait for ever.
 void Connection::look_for_stopped_writers() {
     for (const auto& [id, stream] : streams_) {
         if (stream->writing.empty() || stream->writing_ended || stream->finish_sent) continue;
@@ -52,16 +52,19 @@ void Connection::took(StreamState& stream, const Offer& offer, std::size_t taken
     if (stream.unsent() < StreamState::kMostUnsent / 2) stream.writing.wake_all();
 }
 
-// The library finds out how large a packet may be, but not when the way gets narrower, as behind a tunnel,
-// and swallows what fitted before. That looks like any great loss, so after one all packets are small.
+// The library finds out how large a packet may be (path MTU discovery, RFC 9000, section 14.3), but not when
+// that gets less, as behind a tunnel, which swallows without a word what fitted before: a black hole. That
+// looks like any great loss, so after some probe timeouts in a row (PTO, RFC 9002, section 6.2) all packets
+// are small.
 std::size_t Connection::largest_packet() {
     constexpr std::size_t kSilentTries = 3;
     if (established_ && path_state(connection_).timeouts >= kSilentTries) is_narrow_ = true;
     return is_narrow_ ? NGTCP2_MAX_UDP_PAYLOAD_SIZE : ngtcp2_conn_get_max_tx_udp_payload_size(connection_);
 }
 
-// As many packets as the moment allows, so that other connections have their turn. The library takes bytes of
-// several streams for one packet: it says so, and wants to hear nothing else until the packet is complete.
+// As many packets as the pacer allows, so that other connections have their turn. The library takes bytes of
+// several streams for one packet: it says ERR_WRITE_MORE then, and nothing else may be called until the
+// packet is complete.
 void Connection::write() {
     if (end_) return;
     look_for_stopped_writers();

@@ -30,8 +30,8 @@ PathState path_state(ngtcp2_conn* connection);
 // Whether an acknowledgement is missing. The library tells of none that a PING gets.
 bool awaits_answer(ngtcp2_conn* connection);
 
-// Has the next packets carry a PING frame (RFC 9000, section 19.2), until told otherwise. There is no call
-// for that: a keep-alive time that is over at once does it.
+// Has a PING frame sent (RFC 9000, section 19.2), now or after each silence of this length, until told
+// otherwise. There is no call for that: a keep-alive time that is over at once does it.
 void ping_at_once(ngtcp2_conn* connection);
 void ping_after_silence(ngtcp2_conn* connection, Duration silence);
 void stop_pinging(ngtcp2_conn* connection);
@@ -55,7 +55,7 @@ void send_reset(ngtcp2_conn* connection, std::int64_t stream, std::uint64_t code
 void send_stop_sending(ngtcp2_conn* connection, std::int64_t stream, std::uint64_t code);  // STOP_SENDING
 
 // Whether the peer wants no more of what we write there. No callback tells of its STOP_SENDING. But to offer
-// more bytes than there can be fails differently then, and does nothing else.
+// more bytes than a stream can have fails in another way then, and does nothing else.
 bool got_stop_sending(ngtcp2_conn* connection, std::int64_t stream);
 
 // Whether stream_close is never called for it: that is so for the peer's one-way streams.

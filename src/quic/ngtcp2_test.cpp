@@ -1,5 +1,6 @@
 #include "quic/ngtcp2.h"
 
+#include "quic/relayed_port.h"
 #include "quic/switchboard.h"
 #include "quic/testing.h"
 #include "quic/tls.h"
@@ -145,6 +146,7 @@ TEST_F(Ngtcp2, AsksAndHearsTheAnswer) {
     ping_at_once(one.connection);
     const ByteView ping = next_packet(one);
     EXPECT_FALSE(ping.empty());
+    EXPECT_EQ(ping.front() & RelayHeader::kFirstByte, 0) << "looks as if it came through a relay";
     EXPECT_TRUE(awaits_answer(one.connection));
     stop_pinging(one.connection);
     take(other, ping);

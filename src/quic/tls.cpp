@@ -73,7 +73,7 @@ ngtcp2_callbacks Tls::callbacks() {
 int Tls::verify(gnutls_session_t session) {
     const auto* reference = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
     Tls& self = *static_cast<Tls*>(reference->user_data);
-    // The library lets an end pass that names no protocol at all.
+    // Even with GNUTLS_ALPN_MANDATORY, GnuTLS lets an end pass that names no protocol at all.
     gnutls_datum_t name{};
     if (gnutls_alpn_get_selected_protocol(session, &name) != 0 ||
         text_of({name.data, name.size}) != self.protocol_)
