@@ -9,7 +9,7 @@
 
 namespace pelisto::async {
 
-// ---- One value, once ----
+// ---- One value, once: a promise and its future ----
 
 namespace detail {
 template <class T>
@@ -111,7 +111,7 @@ std::pair<Reply<T>, Answer<T>> one_shot() {
     return {Reply<T>(state), Answer<T>(state)};
 }
 
-// ---- Values in a row, from any number of senders to one receiver ----
+// ---- A bounded queue, from any number of senders to one receiver ----
 
 namespace detail {
 template <class T>
@@ -266,7 +266,7 @@ std::pair<Sender<T>, Receiver<T>> queue(std::size_t limit) {
     return {Sender<T>(state), Receiver<T>(state)};
 }
 
-// ---- Values in a row, each for every reader ----
+// ---- A broadcast: values in a row, each for every reader ----
 
 template <class T>
 class BroadcastReader;

@@ -8,7 +8,7 @@
 
 namespace pelisto::async {
 
-// Items that come one after another, made only while somebody asks:
+// An asynchronous generator: items that come one after another, made only while somebody asks:
 //
 //     while (auto item = co_await stream.next()) ...
 //

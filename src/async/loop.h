@@ -9,8 +9,8 @@
 
 namespace pelisto::async {
 
-// Time since some fixed moment, which goes on while the machine sleeps and never jumps. In virtual time it
-// starts at zero and moves only when nothing is left to do.
+// Time since the machine started, which goes on while it sleeps and never jumps (CLOCK_BOOTTIME). In virtual
+// time it starts at zero and moves only when nothing is left to do.
 struct MonoClock {
     using duration = Duration;
     using rep = duration::rep;
@@ -24,7 +24,7 @@ using Instant = MonoClock::time_point;
 
 Timestamp utc_now();
 
-// A place in a doubly linked ring. It leaves by itself when it dies.
+// A place in a doubly linked, intrusive ring. It leaves by itself when it dies.
 class Link {
 public:
     Link() = default;

@@ -11,8 +11,8 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/thread_pool.hpp>
 
-// The inside of the loop, for the few files that speak with the reactor: its headers cost each of them
-// seconds.
+// The inside of the loop, for the few files that speak with the reactor, Boost.Asio: its headers cost each of
+// them seconds.
 namespace pelisto::async {
 
 class Timers {

@@ -94,7 +94,7 @@ bool Stream::Write::poll(Node& node) {
 }
 
 bool Stream::Ready::poll(Node& node) {
-    static constexpr std::array<short, 3> kEvents{POLLIN, POLLOUT, 0};  // of an end one is always told
+    static constexpr std::array<short, 3> kEvents{POLLIN, POLLOUT, 0};  // POLLHUP needs no asking
     pollfd question{state_->descriptor.native_handle(), kEvents[static_cast<std::size_t>(what_)], 0};
     if (::poll(&question, 1, 0) > 0) return true;
     State::Direction& direction = what_ == To::Read    ? state_->reading

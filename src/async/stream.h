@@ -9,7 +9,7 @@
 
 namespace pelisto::async {
 
-// Reads and writes a descriptor that can make one wait: a socket, a pipe, a terminal. Owns it.
+// Reads and writes a descriptor of which epoll(7) can tell: a socket, a pipe, a terminal. Owns it.
 class Stream {
 public:
     explicit Stream(int descriptor);
@@ -56,9 +56,9 @@ public:
     };
     Write write_some(ByteView from) { return Write(state_, from); }
 
-    // Ready once the descriptor has something to tell, or room for what one wants to tell it, and takes
-    // nothing: for those that give no bytes, such as a socket that listens or a process that runs, and for
-    // calls of the system that are not here.
+    // Ready once the descriptor is readable or writable, as poll(2) has it, and takes nothing: for those that
+    // give no bytes, such as a socket that listens or a process that runs, and for system calls that are not
+    // here.
     class [[nodiscard]] Ready {
     public:
         enum class To : std::uint8_t { Read, Write, End };
@@ -75,7 +75,8 @@ public:
     Ready readable() { return Ready(state_, Ready::To::Read); }
     Ready writable() { return Ready(state_, Ready::To::Write); }
 
-    // Ready once the other end of a socket is closed both ways. What it wrote before can still be read.
+    // Ready once the other end of a socket is closed both ways (POLLHUP). What it wrote before can still be
+    // read.
     Ready left() { return Ready(state_, Ready::To::End); }
 
 private:

@@ -44,8 +44,8 @@ inline void Waiter::wait(WaitList& list, Node& node) noexcept {
     if (!is_linked()) insert_before(list.ring_);
 }
 
-// A future of whatever `take` gives once `ready` holds. Whoever changes what `ready` looks at wakes the list,
-// which the two functions keep alive.
+// A condition variable as a future: of whatever `take` gives once `ready` holds. Whoever changes what `ready`
+// looks at wakes the list, which the two functions keep alive.
 template <class Ready, class Take>
 class [[nodiscard]] Until {
 public:

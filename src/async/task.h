@@ -11,7 +11,7 @@
 #include <utility>
 #include <variant>
 
-// Tasks that a parent asks, and that end at once.
+// Coroutines that whoever awaits them polls, and that are cancelled at once by being destroyed.
 //
 // A task can be dropped at any wait, from any place that is not itself, and when that statement is over all
 // of its guards have run. So nothing here resumes a task to tell it that it ends: events only mark tasks as
@@ -109,7 +109,7 @@ protected:
     ~Wait() = default;
 };
 
-// The running state of a coroutine: what its parent asks.
+// The running state of a coroutine: what its parent polls.
 class Frame : public Node {
 public:
     // Goes on if it was woken and what it waits for is ready. True when the coroutine is over.

@@ -25,8 +25,8 @@ Duration time_to_answer(std::string_view feature) {
     return found == std::end(kTimes) ? 90s : found->second;
 }
 
-// Other devices choose their names. What breaks lines or turns the direction of writing could make another
-// question of this one.
+}  // namespace
+
 std::string in_one_line(std::string_view name) {
     constexpr std::pair<char32_t, char32_t> kLeftOut[] = {
         {0x061C, 0x061C}, {0x200E, 0x200F}, {0x2028, 0x202E}, {0x2066, 0x2069}};
@@ -42,8 +42,6 @@ std::string in_one_line(std::string_view name) {
     }
     return line;
 }
-
-}  // namespace
 
 // A question never outlives whoever asks it.
 struct DesktopConsent::Withdrawal {

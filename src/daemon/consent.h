@@ -7,10 +7,15 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 namespace pelisto::daemon {
+
+// The name of another device, which chooses it itself, for what the person is asked or told: what breaks
+// lines or turns the direction of writing could make another message of it.
+std::string in_one_line(std::string_view name);
 
 // Where what peers ask for meets the person at this device: an engine asks a question and waits, the state
 // document shows it, and the answer comes back through the controller. A question without an answer in time

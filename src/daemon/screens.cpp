@@ -1,5 +1,6 @@
 #include "daemon/screens.h"
 
+#include "daemon/consent.h"
 #include "daemon/facts.h"
 #include "ipc/screen_actions.h"
 #include "model/device.h"
@@ -114,7 +115,7 @@ FeatureScreen settings_screen(const Facts& facts) {
 FeatureScreen terminal_screen(const terminal::LocalTerminals& terminals) {
     FeatureSection section{.title = "Bu bilgisayardaki oturumlar"};
     for (const auto& [id, session] : terminals) {
-        section.rows.push_back({.title = session.label,
+        section.rows.push_back({.title = in_one_line(session.label),
                                 .detail = session.data_connected ? "Bağlı" : "Bağlantı bekleniyor",
                                 .actions = {stop_action(id)}});
     }
@@ -127,8 +128,8 @@ std::vector<ipc::PrivacyNotice> privacy_notices(const terminal::LocalTerminals& 
     std::vector<ipc::PrivacyNotice> notices;
     for (const auto& [id, session] : terminals) {
         if (!session.data_connected) continue;
-        notices.push_back(
-            {.text = session.label + " bu bilgisayarda terminal kullanıyor", .stop = stop_action(id)});
+        notices.push_back({.text = in_one_line(session.label) + " bu bilgisayarda terminal kullanıyor",
+                           .stop = stop_action(id)});
     }
     return notices;
 }

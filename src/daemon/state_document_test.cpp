@@ -160,7 +160,7 @@ TEST(StateDocument, ShowsWhoHasATerminalHere) {
               R"("title":"Bu bilgisayardaki oturumlar"}],"status":"Açık terminal oturumu yok."}}[])");
 
     auto session = sources.terminals.reserve("7");
-    session->publish({.label = "Dizüstü"});
+    session->publish({.label = "\u202EDiz\nüstü"});
     const std::string stop = R"({"id":"terminal-stop:7","inputs":[],"label":"Oturumu durdur"})";
     const auto row = [&](const std::string& detail) {
         return R"({"terminal":{"sections":[{"actions":[],"rows":[{"actions":[)" + stop + R"(],"detail":")" +

@@ -25,7 +25,8 @@ std::unexpected<LinkError> closed_error() {
     return std::unexpected(LinkError(LinkError::Closed));
 }
 
-// Counted as long as it lives, and doesn't keep the link's record.
+// The link counts those that live. Weak, so that one that is kept too long doesn't hold a link that has
+// ended.
 class Lease {
 public:
     Lease(std::weak_ptr<ActiveLink> link, std::function<void()> released)
@@ -94,8 +95,8 @@ void ActiveLink::record_traffic(bool is_activity) {
     if (is_activity) activity_.last_activity = activity_.last_traffic;
 }
 
-// What passes on streams counts too: whoever sends or takes data is there, however late a full line lets an
-// answer through.
+// What passes on streams counts too: whoever sends or acknowledges data is there, however late a full line
+// lets the answer to a Ping through.
 async::Instant ActiveLink::last_traffic() const {
     return std::max(activity_.last_traffic, connection_->last_heard());
 }
@@ -261,7 +262,7 @@ async::Task<LinkError> ActiveLink::take_streams() {
     }
 }
 
-// Again and again, also where it stays: what is known of the fleet may not have reached the disk.
+// Tells it again and again, although most peers stay where they are: it may have been impossible to save.
 async::Task<> ActiveLink::observe_addresses(const AddressObserver& observe) {
     bool was_kept = true;
     for (;;) {

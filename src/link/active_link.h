@@ -46,7 +46,7 @@ public:
                              std::function<void()> ended);
 
 private:
-    struct Probe {
+    struct Probe {  // a Ping
         std::uint64_t nonce = 0;
         async::Instant sent;
     };

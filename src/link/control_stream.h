@@ -36,8 +36,8 @@ public:
         : connection_(std::move(connection)),
           stream_(std::move(stream)) {}
 
-    // A message that is dropped half-way takes the whole connection with it, since the peer could find no
-    // next one.
+    // A message that is dropped half-way takes the whole connection with it, since the peer couldn't find
+    // where the next one begins.
     async::Task<LinkResult<void>> write(proto::Body body);
 
     // The last message. Waits a second at most for the peer to have it.

@@ -21,8 +21,8 @@ public:
     static async::Task<LinkResult<DataStream>> open(std::shared_ptr<quic::Connection> connection,
                                                     std::string name);
 
-    // Reads what the peer says of a stream that it has opened. None if it is no good, or doesn't come within
-    // half a minute; the peer finds the stream stopped then.
+    // Reads the header with the name from a stream that the peer has opened. None if it is invalid, or
+    // doesn't come within half a minute; the peer finds the stream stopped then.
     static async::Task<std::optional<DataStream>> accept(quic::Stream stream, quic::Direction direction);
 
     DataStream(DataStream&& other) noexcept = default;

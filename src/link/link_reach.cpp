@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 constexpr std::array<Duration, 4> kPauses{5s, 15s, 30s, 60s};
 
-// Asking again won't help.
+// Trying again won't help.
 bool is_final(const LinkError& error) {
     return error.kind == LinkError::Closed || error.kind == LinkError::Revoked ||
            error == goodbye_error(GoodbyeReason::Revoked);

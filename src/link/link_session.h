@@ -54,7 +54,7 @@ class LinkSession {
 public:
     virtual ~LinkSession() = default;
 
-    // By which others know this device's end, in the form of DeviceFields::node_id.
+    // The public key by which others know this device, in the form of DeviceFields::node_id.
     virtual std::string endpoint_key() const = 0;
 
     // The open link to a device, or null. Connects nobody.

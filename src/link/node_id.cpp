@@ -8,7 +8,7 @@
 namespace pelisto::link {
 namespace {
 
-// Five bits a character, the first one on top. What is left over at the end has to be zero.
+// RFC 4648, section 6: five bits a character, the highest first. Those left over at the end have to be zero.
 std::optional<Bytes> from_base32(std::string_view text) {
     constexpr std::string_view kAlphabet = "abcdefghijklmnopqrstuvwxyz234567";
     Bytes bytes;

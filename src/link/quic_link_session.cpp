@@ -237,7 +237,7 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::on_wake(mode
     return answer_wake(shared_from_this(), peer);
 }
 
-// A device that asks for a link has none: what stands may be left from before it started again.
+// A device that asks for a link has none: one that is open here may be left from before it started again.
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::answer_wake(Self self,
                                                                                 model::DeviceId peer) {
     auto trusted = self->trusted_peer(peer);
@@ -305,7 +305,7 @@ async::Task<> QuicLinkSession::wake_then_wait(model::DeviceId peer, bool wake, D
     if (wake && wake_ && !config_.offline) {
         co_await async::sleep(delay);
         if (reserve_wake(peer)) {
-            endpoint_.look_again();  // it does so, too: both may have given up the relay for a while
+            endpoint_.look_again();  // as the woken one does: both may pause before they try the relay again
             const auto sent = co_await wake_(peer);
             if (!sent) {
                 wakes_.erase(peer);
@@ -328,8 +328,8 @@ bool QuicLinkSession::reserve_wake(const model::DeviceId& peer) {
 
 async::Task<> QuicLinkSession::listen() {
     async::TaskSet<> attempts;
-    // Each attempt holds a copy of its key's place. Strangers have one together, so that they never keep a
-    // device waiting.
+    // Each attempt holds a copy of what stands here for its key, so that the copies count them. All strangers
+    // share one key, so that they never keep a device waiting.
     std::map<quic::Key, std::shared_ptr<const int>> places;
     for (;;) {
         auto event =
@@ -393,8 +393,8 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::introduce(
     co_return link;
 }
 
-// The open link, if its peer is there. After a crash of the peer, or a sleep of this machine, one stands on
-// until nothing has come for a long time.
+// The open link, if its peer is there. After a crash of the peer, or a sleep of this machine, a dead one
+// stays open until a Ping has had no answer.
 async::Task<QuicLinkSession::Link> QuicLinkSession::living_link(model::DeviceId peer) {
     const Link link = open_link(peer);
     if (!link || async::MonoClock::now() - link->connection()->last_heard() < kQuiet) co_return link;

@@ -4,12 +4,12 @@
 
 namespace pelisto::quic {
 
-// Packets on their way out, put together so that one call of the system takes many.
+// Packets on their way out, put together so that one call of the system takes many (UDP_SEGMENT, see udp(7)).
 class Bundle {
 public:
     static constexpr std::size_t kMostPackets = 64;
 
-    // Packets larger than usual ask how much the way can carry: each goes alone, for it may be lost.
+    // Packets larger than usual are probes of the path's MTU: each goes alone, for it may be lost.
     Bundle(Switchboard& switchboard, std::size_t usual_size)
         : switchboard_(switchboard),
           usual_size_(usual_size) {}

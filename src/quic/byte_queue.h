@@ -6,8 +6,8 @@
 
 namespace pelisto::quic {
 
-// Bytes of a stream on their way, known by their offset in it. They stand in pieces that never move, so that
-// others may point at them until they are dropped.
+// Bytes of a stream between its user and the transport, known by their offset in it. They stand in pieces
+// that never move, so that others may point at them until they are dropped.
 class ByteQueue {
 public:
     ByteQueue() = default;

@@ -50,7 +50,7 @@ ngtcp2_settings settings() {
     settings.handshake_timeout = nanoseconds(kHandshakeLimit);
     settings.max_stream_window = kLargestStreamWindow;
     // CUBIC takes each lost packet for a sign of a full line, and leaves half of one by radio empty.
-    settings.cc_algo = NGTCP2_CC_ALGO_BBR2;
+    settings.cc_algo = kBbr;
     return settings;
 }
 
@@ -126,12 +126,7 @@ std::shared_ptr<Connection> Connection::accept(std::shared_ptr<Switchboard> swit
     parameters.initial_max_data = kStrangersWindow;
     parameters.initial_max_streams_bidi = 1;
     parameters.initial_max_streams_uni = 0;
-    parameters.original_dcid = first.first_try.value_or(first.header.dcid);
-    if (first.first_try) {
-        parameters.retry_scid = first.header.dcid;
-        parameters.retry_scid_present = 1;
-        settings.token = first.header.token;
-    }
+    confirm_ids(first.header, first.before_retry, settings, parameters);
     parameters.stateless_reset_token_present = 1;
     self->switchboard_->write_reset_token(parameters.stateless_reset_token, own_id);
 
@@ -202,46 +197,43 @@ void Connection::expire() {
     if (const int error = ngtcp2_conn_handle_expiry(connection_, now())) fail(error);
 }
 
-// The library has no call for a question. A very short keep-alive time makes it ask.
 void Connection::ask(bool has_moved) {
     question_ = {.last = async::MonoClock::now() + kAskFor, .has_moved = has_moved};
-    ngtcp2_conn_set_keep_alive_timeout(connection_, 1);
+    ping_at_once(connection_);
     write();
     touch();
 }
 
-// It may send a word that asks for no answer first, and repeats no question that was lost, as the first one
-// from a new place often is. A longer keep-alive time sees to that.
+// The packet that goes next may hold acknowledgements alone, which get no answer: the PING follows then. And
+// the library never repeats a PING that was lost, as the first one from a new address often is. So from the
+// first one on, another follows each silence.
 void Connection::follow_question() {
     if (!question_) return;
-    ngtcp2_conn_stat state;
-    ngtcp2_conn_get_conn_stat(connection_, &state);
-    const bool waits = state.bytes_in_flight > 0;
+    const bool waits = awaits_answer(connection_);
     if (async::MonoClock::now() >= question_->last ||
         (question_->is_sent && !waits && !question_->has_moved)) {
-        ngtcp2_conn_set_keep_alive_timeout(connection_, 0);
+        stop_pinging(connection_);
         question_.reset();
     } else if (waits && !std::exchange(question_->is_sent, true)) {
-        ngtcp2_conn_set_keep_alive_timeout(connection_, nanoseconds(kAskAgain));
+        ping_after_silence(connection_, kAskAgain);
     }
 }
 
-// Nor does it tell of the answer, which leaves nothing in flight. On a busy connection other signs come
-// first; those that were under way before the question don't count, nor do packets that nobody can decrypt.
+// The answer is an acknowledgement, which leaves nothing in flight. On a busy connection stream data or other
+// acknowledgements come first. They count once a round trip has passed since the question: they can't have
+// been under way before it then. A mere packet doesn't count, since anybody could have sent it.
 async::Task<bool> Connection::answers(Duration limit) {
     const auto self = shared_from_this();
     const async::Instant last = async::later(async::MonoClock::now(), limit);
     std::optional<async::Instant> since;
     while (is_open()) {
-        ngtcp2_conn_stat state;
         if (!since) {
             ask();
             if (end_) break;
-            ngtcp2_conn_get_conn_stat(connection_, &state);
-            if (state.bytes_in_flight > 0) since = async::MonoClock::now() + Duration(state.min_rtt);
-        } else {
-            ngtcp2_conn_get_conn_stat(connection_, &state);
-            if (last_heard_ > *since || state.bytes_in_flight == 0) co_return true;
+            if (awaits_answer(connection_))
+                since = async::MonoClock::now() + path_state(connection_).shortest_round_trip;
+        } else if (last_heard_ > *since || !awaits_answer(connection_)) {
+            co_return true;
         }
         if (async::MonoClock::now() >= last) break;
         co_await async::sleep(1ms);
@@ -268,10 +260,10 @@ void Connection::allow_another(std::int64_t id) {
     }
 }
 
-// The library never closes a one-way stream of the other end. So whatever ends it, a finish, a reset or our
-// stop, ends it here and lets the other end open another one.
+// Where the library never says that a stream is over, whatever ends it, be it the last byte, a reset or our
+// stop, ends it here and lets the peer open another one.
 void Connection::forget_one_way(StreamState& stream) {
-    if (ngtcp2_is_bidi_stream(stream.id) || ngtcp2_conn_is_local_stream(connection_, stream.id)) return;
+    if (!ends_unnoticed(connection_, stream.id)) return;
     if (!stream.arriving) allow_another(stream.id);
     ngtcp2_conn_set_stream_user_data(connection_, stream.id, nullptr);
     stream.connection = nullptr;
@@ -317,13 +309,13 @@ void Connection::make_room(StreamState& stream, std::size_t taken) {
 
 void Connection::reset(StreamState& stream, std::uint64_t code) {
     turns_.remove(stream);
-    ngtcp2_conn_shutdown_stream_write(connection_, stream.id, code);
+    send_reset(connection_, stream.id, code);
     stream.end_writing({StreamEnd::By::Reset, code});
     touch();
 }
 
 void Connection::stop(StreamState& stream, std::uint64_t code) {
-    ngtcp2_conn_shutdown_stream_read(connection_, stream.id, code);
+    send_stop_sending(connection_, stream.id, code);
     stream.end_reading({StreamEnd::By::Stopped, code});
     stream.received.clear();
     stream.read = stream.received.end();
@@ -341,10 +333,7 @@ void Connection::set_priority(StreamState& stream, int priority) {
 
 void Connection::close(std::uint64_t code, std::string_view reason) {
     if (end_) return;
-    ngtcp2_connection_close_error error;
-    ngtcp2_connection_close_error_default(&error);
-    ngtcp2_connection_close_error_set_application_error(&error, code, bytes_of(reason).data(), reason.size());
-    send_close(error);
+    send_close(close_frame(code, bytes_of(reason)));
     finish({End::By::Us, code, std::string(reason)});
 }
 
@@ -353,42 +342,39 @@ void Connection::refuse() {
 }
 
 void Connection::fail(int error) {
-    ngtcp2_connection_close_error close;
-    ngtcp2_connection_close_error_default(&close);
     switch (error) {
-        case NGTCP2_ERR_DRAINING:
+        case NGTCP2_ERR_DRAINING: {
             if (peer_restarted_) return finish({End::By::Restart});
-            ngtcp2_conn_get_connection_close_error(connection_, &close);
+            const CloseFrame heard = received_close_frame(connection_);
             return finish(
-                {End::By::Peer, close.error_code, std::string(text_of({close.reason, close.reasonlen}))});
+                {End::By::Peer, heard.error_code, std::string(text_of({heard.reason, heard.reasonlen}))});
+        }
         case NGTCP2_ERR_IDLE_CLOSE:
         case NGTCP2_ERR_HANDSHAKE_TIMEOUT: return finish({End::By::Silence}, true);
         case NGTCP2_ERR_DROP_CONN:
         case NGTCP2_ERR_RETRY: return finish({End::By::Fault, 0, ngtcp2_strerror(error)}, true);
-        case NGTCP2_ERR_CRYPTO:
-            ngtcp2_connection_close_error_set_transport_error_tls_alert(
-                &close, ngtcp2_conn_get_tls_alert(connection_), nullptr, 0);
-            break;
-        default: ngtcp2_connection_close_error_set_transport_error_liberr(&close, error, nullptr, 0); break;
+        default: break;
     }
-    send_close(close);
-    finish({End::By::Fault, close.error_code, ngtcp2_strerror(error)});
+    const CloseFrame frame = close_frame_after(connection_, error);
+    send_close(frame);
+    finish({End::By::Fault, frame.error_code, ngtcp2_strerror(error)});
 }
 
-void Connection::send_close(const ngtcp2_connection_close_error& error) {
+void Connection::send_close(const CloseFrame& frame) {
     std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
     ngtcp2_path_storage to;
     ngtcp2_path_storage_zero(&to);
     ngtcp2_pkt_info info;
     const ngtcp2_ssize size = ngtcp2_conn_write_connection_close(connection_, &to.path, &info, packet.data(),
-                                                                 packet.size(), &error, now());
+                                                                 packet.size(), &frame, now());
     if (size <= 0) return;
     farewell_.assign(packet.begin(), packet.begin() + size);
     switchboard_->send({address_of(to.path.remote), farewell_, farewell_.size()});
 }
 
 // All ways to end lead through here: whoever waits for anything of this connection wakes. Its ids stay known
-// for a while, so that late packets find the farewell; silence needs none.
+// for three probe timeouts, so that late packets find the farewell (RFC 9000, section 10.2). A silent end
+// needs none.
 void Connection::finish(End end, bool silently) {
     if (end_) return;
     last_address_ = address();
@@ -409,10 +395,8 @@ void Connection::finish(End end, bool silently) {
 
 void Connection::release() {
     if (!connection_) return;
-    std::vector<ngtcp2_cid> ids(ngtcp2_conn_get_num_scid(connection_));
-    ngtcp2_conn_get_scid(connection_, ids.data());
-    ids.push_back(first_id_);
-    for (const ngtcp2_cid& id : ids) switchboard_->remove(id);
+    for (const ngtcp2_cid& id : own_ids(connection_)) switchboard_->remove(id);
+    switchboard_->remove(first_id_);
     if (touched_) std::erase(switchboard_->touched, this);
     ngtcp2_conn_del(std::exchange(connection_, nullptr));
     tls_.reset();

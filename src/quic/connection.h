@@ -1,5 +1,6 @@
 #pragma once
 
+#include "quic/ngtcp2.h"
 #include "quic/pacer.h"
 #include "quic/port.h"
 #include "quic/stream.h"
@@ -24,7 +25,7 @@ struct End {
         Peer,     // closed there; code and reason are the peer's
         Silence,  // nothing came any more, or nobody ever answered
         Refused,  // nobody listens there, or there is no way
-        Restart,  // the peer has begun anew and knows nothing of it
+        Restart,  // a stateless reset: the peer has started again and knows nothing of it
         Fault,    // a broken rule, such as another key than the one that was dialled
     };
     By by{};
@@ -45,11 +46,11 @@ public:
     ~Connection();
 
     const Key& peer() const { return peer_; }
-    Address address() const;  // where the peer is now: it may move
+    Address address() const;  // where the peer is now: it may migrate (RFC 9000, section 9)
 
     bool is_open() const { return established_ && !end_; }
 
-    // When bytes of a stream last came, or word that ours have arrived.
+    // When bytes of a stream last came, or an acknowledgement of ours.
     async::Instant last_heard() const { return last_heard_; }
 
     const std::optional<End>& end() const { return end_; }
@@ -147,13 +148,13 @@ private:
     void mark();  // as touched: it is served in this turn of the endpoint, or in the next
     void touch();
     void fail(int error);
-    void send_close(const ngtcp2_connection_close_error& error);
+    void send_close(const CloseFrame& frame);
     void finish(End end, bool silently = false);
 
     const std::shared_ptr<Switchboard> switchboard_;
     std::unique_ptr<Tls> tls_;
     ngtcp2_conn* connection_ = nullptr;  // null once it is released
-    ngtcp2_cid first_id_{};              // that an accepted peer made up for us
+    ngtcp2_cid first_id_{};              // to which an accepted peer sent its first packet
     Key peer_{};
     Address last_address_;  // once it has ended
     bool established_ = false;
@@ -165,20 +166,22 @@ private:
     async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
     Address place_;                                     // under which the endpoint knows it
     bool peer_restarted_ = false;
-    bool is_narrow_ = false;      // the way: it may let no large packets through any more
-    std::uint64_t withheld_ = 0;  // of the window, until the peer is admitted
+    bool is_narrow_ = false;      // the way: its MTU may have shrunk, so all packets are small
+    std::uint64_t withheld_ = 0;  // what a peer that isn't admitted has sent: its window stays closed
     async::Instant last_heard_;   // something that only the peer can have sent
     bool was_heard_ = false;      // in the datagram at hand
     struct Question {
-        async::Instant last;     // it isn't repeated after that
-        bool has_moved = false;  // repeated until then: the peer may say little to a new place, and lose that
+        async::Instant last;  // it isn't repeated after that
+        // Repeated until then: the peer may send little to an address that it has not validated (RFC 9000,
+        // section 9.3.1), and that may get lost.
+        bool has_moved = false;
         bool is_sent = false;
     };
-    std::optional<Question> question_;  // whether the peer is there
+    std::optional<Question> question_;  // a PING, whether the peer is there
     async::WaitList changed_;
 
     std::optional<End> end_;
-    Bytes farewell_;  // answers whatever still comes
+    Bytes farewell_;  // our CONNECTION_CLOSE: answers whatever still comes
     async::Instant drained_;
 
     std::unordered_map<std::int64_t, std::shared_ptr<StreamState>> streams_;
@@ -190,7 +193,7 @@ private:
 struct Connection::FirstPacket {
     const Burst& datagram;
     const ngtcp2_pkt_hd& header;
-    std::optional<ngtcp2_cid> first_try;  // the id it had then, if we asked to try again from a real address
+    std::optional<ngtcp2_cid> before_retry;  // the id that it was sent to then
 };
 
 }  // namespace pelisto::quic

@@ -18,19 +18,7 @@ StreamState* stream_of(void* user) {
 
 const ngtcp2_callbacks& Connection::callbacks() {
     static const ngtcp2_callbacks kCallbacks = [] {
-        ngtcp2_callbacks c{};
-        c.client_initial = ngtcp2_crypto_client_initial_cb;
-        c.recv_client_initial = ngtcp2_crypto_recv_client_initial_cb;
-        c.recv_crypto_data = ngtcp2_crypto_recv_crypto_data_cb;
-        c.encrypt = ngtcp2_crypto_encrypt_cb;
-        c.decrypt = ngtcp2_crypto_decrypt_cb;
-        c.hp_mask = ngtcp2_crypto_hp_mask_cb;
-        c.recv_retry = ngtcp2_crypto_recv_retry_cb;
-        c.update_key = ngtcp2_crypto_update_key_cb;
-        c.delete_crypto_aead_ctx = ngtcp2_crypto_delete_crypto_aead_ctx_cb;
-        c.delete_crypto_cipher_ctx = ngtcp2_crypto_delete_crypto_cipher_ctx_cb;
-        c.get_path_challenge_data = ngtcp2_crypto_get_path_challenge_data_cb;
-        c.version_negotiation = ngtcp2_crypto_version_negotiation_cb;
+        ngtcp2_callbacks c = Tls::callbacks();
         c.rand = [](std::uint8_t* to, std::size_t size, const ngtcp2_rand_ctx*) { fill_random({to, size}); };
 
         c.get_new_connection_id = [](ngtcp2_conn*, ngtcp2_cid* id, std::uint8_t* token, std::size_t size,
@@ -107,8 +95,9 @@ const ngtcp2_callbacks& Connection::callbacks() {
 
 void Connection::received(ByteView data, bool is_last, StreamState* stream) {
     was_heard_ = true;
-    // The window of the connection opens at once, whoever reads or not: else a few streams that nobody reads
-    // would block all others. Each stream has its own window, which waits for its reader.
+    // The flow control window of the connection (MAX_DATA) opens at once, whoever reads or not: else a few
+    // streams that nobody reads would block all others. That of each stream (MAX_STREAM_DATA) waits for its
+    // reader.
     if (admitted_) {
         ngtcp2_conn_extend_max_offset(connection_, data.size());
     } else {
@@ -127,7 +116,7 @@ void Connection::acknowledged(std::uint64_t offset, std::uint64_t size, StreamSt
     if (!stream) return;
     stream->acknowledged = offset + size;
     stream->written.drop_until(stream->acknowledged);
-    if (size == 0) stream->finish_acknowledged = true;  // the library tells of an end without bytes so
+    if (size == 0) stream->finish_acknowledged = true;  // so the library tells of a FIN without bytes
     if (!stream->finish_sent || stream->acknowledged < stream->written.end()) return;
     if (stream->finish_alone && !stream->finish_acknowledged) return;
     stream->delivered = true;
@@ -147,7 +136,7 @@ void Connection::closed(std::int64_t id, std::uint64_t code, StreamState* stream
     if (!ngtcp2_conn_is_local_stream(connection_, id) && !waits) allow_another(id);
     if (!stream) return;
     turns_.remove(*stream);
-    // A lost end that was sent again together with bytes is acknowledged without a word of its own.
+    // No callback tells that a FIN is acknowledged which was lost and then sent again together with bytes.
     if (stream->finish_sent && stream->acknowledged == stream->written.end()) stream->delivered = true;
     stream->end_writing({StreamEnd::By::Stopped, code});
     stream->end_reading({StreamEnd::By::Reset, code});

@@ -22,17 +22,11 @@ struct Connection::Offer {
     bool is_last = false;
 };
 
-// Nothing tells that the other end reads no more, and a writer that waits for room would wait for ever. An
-// impossible length asks without doing anything.
+// Whoever waits for room in a stream that the peer has stopped would wait for ever.
 void Connection::look_for_stopped_writers() {
     for (const auto& [id, stream] : streams_) {
         if (stream->writing.empty() || stream->writing_ended || stream->finish_sent) continue;
-        const ngtcp2_vec impossible{nullptr, SIZE_MAX};
-        std::uint8_t none = 0;
-        ngtcp2_ssize taken = 0;
-        const ngtcp2_ssize answer = ngtcp2_conn_writev_stream(connection_, nullptr, nullptr, &none, 0, &taken,
-                                                              0, id, &impossible, 1, now());
-        if (answer == NGTCP2_ERR_STREAM_SHUT_WR) set_aside(*stream, NGTCP2_ERR_STREAM_SHUT_WR);
+        if (got_stop_sending(connection_, id)) set_aside(*stream, NGTCP2_ERR_STREAM_SHUT_WR);
     }
 }
 
@@ -58,18 +52,19 @@ void Connection::took(StreamState& stream, const Offer& offer, std::size_t taken
     if (stream.unsent() < StreamState::kMostUnsent / 2) stream.writing.wake_all();
 }
 
-// The library finds out how large a packet may be, but not when the way gets narrower, as behind a tunnel,
-// and swallows what fitted before. That looks like any great loss, so after one all packets are small.
+// The library finds out how large a packet may be (path MTU discovery, RFC 9000, section 14.3), but not when
+// that gets less, as behind a tunnel, which swallows without a word what fitted before: a black hole. That
+// looks like any great loss, so after some probe timeouts in a row (PTO, RFC 9002, section 6.2) all packets
+// are small.
 std::size_t Connection::largest_packet() {
     constexpr std::size_t kSilentTries = 3;
-    ngtcp2_conn_stat state;
-    ngtcp2_conn_get_conn_stat(connection_, &state);
-    if (established_ && state.pto_count >= kSilentTries) is_narrow_ = true;
+    if (established_ && path_state(connection_).timeouts >= kSilentTries) is_narrow_ = true;
     return is_narrow_ ? NGTCP2_MAX_UDP_PAYLOAD_SIZE : ngtcp2_conn_get_max_tx_udp_payload_size(connection_);
 }
 
-// As many packets as the moment allows, so that other connections have their turn. The library takes bytes of
-// several streams for one packet: it says so, and wants to hear nothing else until the packet is complete.
+// As many packets as the pacer allows, so that other connections have their turn. The library takes bytes of
+// several streams for one packet: it says ERR_WRITE_MORE then, and nothing else may be called until the
+// packet is complete.
 void Connection::write() {
     if (end_) return;
     look_for_stopped_writers();
@@ -77,8 +72,7 @@ void Connection::write() {
     if (is_held_) return;
     const ngtcp2_tstamp time = now();
     const std::size_t largest = largest_packet();
-    ngtcp2_conn_stat before;
-    ngtcp2_conn_get_conn_stat(connection_, &before);
+    const PathState before = path_state(connection_);
     std::size_t packets =
         std::clamp<std::size_t>(Pacer::burst(before.pacing_rate) / largest, 1, Bundle::kMostPackets);
     Bundle bundle(*switchboard_,
@@ -116,10 +110,9 @@ void Connection::write() {
         --packets;
     }
     bundle.flush();
-    ngtcp2_conn_stat after;
-    ngtcp2_conn_get_conn_stat(connection_, &after);
-    if (after.bytes_in_flight > before.bytes_in_flight)  // more than acknowledgements
-        pacer_.sent(after.bytes_in_flight - before.bytes_in_flight, before.pacing_rate);
+    const std::uint64_t in_flight = path_state(connection_).bytes_in_flight;
+    if (in_flight > before.bytes_in_flight)  // more than acknowledgements
+        pacer_.sent(in_flight - before.bytes_in_flight, before.pacing_rate);
     if (packets == 0) touch();
     follow_question();
 }

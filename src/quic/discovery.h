@@ -13,14 +13,15 @@
 
 namespace pelisto::quic {
 
-// What a device calls to all others on its network: "where is the one with this key?", or "I am here". The
-// key itself is not in it. Whoever knows it recognises the mark, and nobody else learns who looks for whom.
+// What a device sends to all others on its network by multicast: "where is the one with this key?", or "I am
+// here". The key itself is not in it. Whoever knows it recognises the mark, and nobody else learns who looks
+// for whom.
 struct Announcement {
     enum class Kind : std::uint8_t { Question, Answer };
     Kind kind{};
     std::uint16_t port = 0;               // where its endpoint listens
     std::array<std::uint8_t, 8> salt{};   // so that no two look alike
-    std::array<std::uint8_t, 16> mark{};  // of all that and the key of the device that is meant
+    std::array<std::uint8_t, 16> mark{};  // HMAC of all that with the key of the device that is meant
 
     static Announcement make(Kind kind, std::uint16_t port, const Key& device);
     bool means(const Key& device) const;

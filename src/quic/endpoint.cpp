@@ -13,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 
 // Half a handshake costs a stranger one datagram, which may come from a false address. From so many on, he
-// has to show that he is where he says.
+// has to prove his address: he gets a Retry packet with a token, to be sent back (RFC 9000, section 8.1.2).
 constexpr std::size_t kProveAddressFrom = 16;
 constexpr Duration kTokenLife = 10s;
 
@@ -151,8 +151,8 @@ void Endpoint::take(const Burst& datagram) {
     }
 }
 
-// A datagram of a connection that we don't know. It may be the other end's word that it knows ours no longer:
-// such a one has a made-up id. If not, we say the same of this one.
+// A datagram of a connection that we don't know. It may be a stateless reset (RFC 9000, section 10.3), by
+// which a peer says that it knows ours no longer: such a one has a made-up id. If not, we answer with one.
 void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
     for (Connection* connection : connections_to(datagram.peer)) {
         if (!connection->is_open()) continue;
@@ -161,7 +161,7 @@ void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
     }
     std::array<std::uint8_t, NGTCP2_MIN_STATELESS_RESET_RANDLEN + 25> random;
     std::array<std::uint8_t, random.size() + NGTCP2_STATELESS_RESET_TOKENLEN> packet;
-    // Shorter than what it answers, so that two ends never go on answering each other.
+    // Shorter than what it answers, so that two ends never go on resetting each other (section 10.3.3).
     const std::size_t most =
         datagram.bytes.size() -
         std::min<std::size_t>(datagram.bytes.size(), NGTCP2_STATELESS_RESET_TOKENLEN + 1);
@@ -198,27 +198,27 @@ void Endpoint::begin(const Burst& datagram) {
     if (unfinished.all >= kMostHandshakes || unfinished.of_one_address >= kMostHandshakesOfOne ||
         arrived_.size() >= kMostArrived)
         return;
-    std::optional<ngtcp2_cid> first_try;
-    if (header.token.len > 0) {
+    std::optional<ngtcp2_cid> before_retry;
+    if (const ByteView token = token_of(header); !token.empty()) {
         const sockaddr_in6 from = datagram.peer.for_system();
-        first_try.emplace();
+        before_retry.emplace();
         if (ngtcp2_crypto_verify_retry_token(
-                &*first_try, header.token.base, header.token.len, switchboard_->secret().data(),
+                &*before_retry, token.data(), token.size(), switchboard_->secret().data(),
                 switchboard_->secret().size(), header.version, reinterpret_cast<const sockaddr*>(&from),
                 sizeof from, &header.dcid, static_cast<ngtcp2_duration>(kTokenLife.count()), now()) != 0)
             return;
     } else if (unfinished.all >= kProveAddressFrom) {
-        return ask_to_try_again(datagram, header);
+        return send_retry(datagram, header);
     }
     try {
-        auto connection = Connection::accept(switchboard_, {datagram, header, first_try});
+        auto connection = Connection::accept(switchboard_, {datagram, header, before_retry});
         if (!connection->is_over()) connections_.push_back(std::move(connection));
     } catch (const std::exception& error) {  // whatever a stranger has sent, the others go on
         log::warn("pelisto::quic", "Could not accept a connection", {{"error", error.what()}});
     }
 }
 
-void Endpoint::ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& header) {
+void Endpoint::send_retry(const Burst& datagram, const ngtcp2_pkt_hd& header) {
     const ngtcp2_cid id = Switchboard::random_id();
     const sockaddr_in6 to = datagram.peer.for_system();
     std::array<std::uint8_t, NGTCP2_CRYPTO_MAX_RETRY_TOKENLEN> token;
@@ -308,7 +308,8 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
 
 // ---- Moving ----
 
-// A peer sends to where it has heard us last. Somebody who only listens would wait for a long time there.
+// A peer sends to the address from which it has heard us last (RFC 9000, section 9). So whoever moves has to
+// send something, or nothing would reach him there.
 void Endpoint::look_again(bool has_moved) {
     if (discovery_) discovery_->look_again();
     if (relay_) relay_->look_again();

@@ -72,7 +72,7 @@ private:
         std::size_t of_one_address = 0;
     };
     Handshakes unfinished_handshakes(const Address& address) const;
-    void ask_to_try_again(const Burst& datagram, const ngtcp2_pkt_hd& header);
+    void send_retry(const Burst& datagram, const ngtcp2_pkt_hd& header);
     void take_unknown(const Burst& datagram, ByteView id);
     std::shared_ptr<Connection> take_arrived();
     class Attempt;

@@ -9,7 +9,7 @@
 namespace pelisto::quic {
 namespace {
 
-// An Ed25519 key as TLS sends it (SubjectPublicKeyInfo) is these bytes and then the key.
+// An Ed25519 key as TLS sends it (SubjectPublicKeyInfo, RFC 8410) is these bytes and then the key.
 constexpr std::array<std::uint8_t, 12> kKeyPrefix{0x30, 0x2a, 0x30, 0x05, 0x06, 0x03,
                                                   0x2b, 0x65, 0x70, 0x03, 0x21, 0x00};
 

@@ -12,8 +12,8 @@ namespace pelisto::quic {
 // Who an endpoint is: the public half of its Ed25519 key.
 using Key = Ed25519PublicKey;
 
-// What an endpoint proves who it is with: its raw key, no certificate. What a stranger shows is 44 bytes
-// then, and no parser of certificates ever reads them.
+// What an endpoint proves who it is with: its raw public key (RFC 7250), no certificate. What a stranger
+// shows is 44 bytes then, and no parser of certificates ever reads them.
 class Identity {
 public:
     explicit Identity(const Ed25519Seed& seed);

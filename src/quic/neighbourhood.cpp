@@ -10,7 +10,8 @@
 namespace pelisto::quic {
 namespace {
 
-// Groups and port that nobody else has: such as are free for everybody's use on one network.
+// Groups for local use, which need no registration: of 239.255.0.0/16 (RFC 2365, section 6.1) and of
+// ff12::/16 (RFC 4291, section 2.7).
 const Address kGroup = *Address::parse("239.255.80.76:47174");
 const Address kGroupV6 = *Address::parse("[ff12::504c]:47174");
 constexpr std::size_t kMostBytes = 512;  // ours are far shorter

@@ -5,8 +5,8 @@
 
 namespace pelisto::quic {
 
-// Everybody on the local network at once: one datagram to all, and theirs. This machine is among them, for
-// two programs on it may look for each other.
+// Everybody on the local network at once, by multicast: one datagram to all, and theirs. This machine is
+// among them, for two programs on it may look for each other.
 class Neighbourhood {
 public:
     virtual ~Neighbourhood() = default;

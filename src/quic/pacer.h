@@ -8,9 +8,10 @@
 
 namespace pelisto::quic {
 
-// Spreads what a connection sends, as fast as the line takes it. What is sent sooner waits in the line, and a
-// typed letter waits behind it. The transport library has a pacer, too, but lets each burst go up to a
-// millisecond early, which is several times too fast where a burst takes no longer than that.
+// Spreads what a connection sends, as fast as the line takes it (pacing, RFC 9002, section 7.7). What is sent
+// sooner waits in the queues on its way, and a typed letter waits behind it. The transport library has a
+// pacer, too, but lets each burst go up to a millisecond early, which is several times too fast where a burst
+// takes no longer than that.
 class Pacer {
 public:
     // When the next burst may go.

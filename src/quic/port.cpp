@@ -14,7 +14,7 @@
 namespace pelisto::quic {
 namespace {
 
-// What goes with a datagram besides its bytes.
+// What goes with a datagram besides its bytes: see cmsg(3).
 class Control {
 public:
     explicit Control(msghdr& message) : message_(message) {
@@ -62,7 +62,7 @@ void read_control(const cmsghdr& part, Burst& burst) {
 class UdpPort final : public Port {
 public:
     explicit UdpPort(UdpSocket socket) : socket_(std::move(socket)) {
-        // The transport finds out itself how large a packet may be.
+        // The transport finds out itself how large a packet may be: none is cut up on its way.
         socket_.set(IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_PROBE);
         socket_.set(IPPROTO_IP, IP_RECVERR, 1);
         socket_.set(IPPROTO_IP, IP_RECVTOS, 1);
@@ -81,7 +81,7 @@ public:
         if (takes_bursts_ || burst.bytes.size() <= burst.size) {
             const std::ptrdiff_t sent = send_once(burst);
             if (sent != -EIO || burst.bytes.size() <= burst.size) return !is_full(sent);
-            takes_bursts_ = false;  // an interface on the way can't take them apart
+            takes_bursts_ = false;  // an interface on the way can't cut them up (UDP_SEGMENT, udp(7))
         }
         for (std::size_t at = 0; at < burst.bytes.size(); at += burst.size) {
             Burst one = burst;
@@ -129,7 +129,7 @@ private:
             const bool v6 = burst.peer.is_v6();
             control.add(v6 ? IPPROTO_IPV6 : IPPROTO_IP, v6 ? IPV6_TCLASS : IP_TOS, int{burst.congestion});
         }
-        // An error that is reported here may belong to an earlier datagram, for somebody else.
+        // An error that is reported here may belong to an earlier datagram, for somebody else (IP_RECVERR).
         std::ptrdiff_t sent = -EINTR;
         for (int tries = 3; tries > 0 && sent < 0 && !is_full(sent) && sent != -ENOBUFS; --tries)
             sent = socket_.send(burst.peer, message);

@@ -19,8 +19,8 @@ struct Burst {
     Address peer;
     ByteView bytes;
     std::size_t size = 0;
-    std::uint8_t congestion = 0;  // the mark that routers set instead of dropping (ECN)
-    bool refused = false;         // came back: nobody listens there. Without bytes
+    std::uint8_t congestion = 0;  // the mark that routers set instead of dropping (ECN, RFC 3168)
+    bool refused = false;         // an ICMP error in place of bytes: nobody listens there
 
     ByteView first() const { return bytes.first(std::min(size, bytes.size())); }
 };

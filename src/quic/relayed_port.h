@@ -17,7 +17,9 @@ using RelayName = std::array<std::uint8_t, 8>;
 struct RelayHeader {
     static constexpr std::size_t kSize = 17;
 
-    // The transport sets the highest bit or leaves out this one ("spin"). The others it may set as it likes.
+    // No packet of the transport begins so: a long header has the highest bit, and in a short one the library
+    // never sets this one, the spin bit (RFC 9000, section 17). The one between them tells nothing, since
+    // both ends may clear it at random (RFC 9287).
     static constexpr std::uint8_t kFirstByte = 0x20;
 
     RelayName to{};
@@ -40,7 +42,8 @@ private:
     std::optional<Burst> rest_;
 };
 
-// A device that is reached through the relay has an address in 100::/64, where nothing on any network is.
+// A device that is reached through the relay has an address in 100::/64, where nothing on any network is (RFC
+// 6666).
 Address relayed_address(const RelayName& name);
 bool is_relayed(const Address& address);
 

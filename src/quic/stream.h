@@ -17,8 +17,8 @@ class Connection;
 // Why a stream gives or takes no more.
 struct StreamEnd {
     enum class By : std::uint8_t {
-        Reset,       // the end that writes gave it up, with this code
-        Stopped,     // the end that reads wants no more, with this code if it is known
+        Reset,       // the end that writes gave it up (RESET_STREAM), with this code
+        Stopped,     // the end that reads wants no more (STOP_SENDING), with this code if it is known
         Connection,  // the whole connection has ended
     };
     By by{};
@@ -51,14 +51,14 @@ struct StreamState {
     int priority = 0;
     bool finished = false;
     bool finish_sent = false;
-    bool finish_alone = false;  // sent after all bytes, and acknowledged apart from them
+    bool finish_alone = false;  // its FIN went without bytes, and is acknowledged apart from them
     bool finish_acknowledged = false;
     bool delivered = false;
-    bool blocked = false;  // by the other end, which has not read enough
+    bool blocked = false;  // by flow control: the peer has not read enough
     std::optional<StreamEnd> writing_ended;
     async::WaitList writing;
 
-    // A message that comes later waits for no more than this of its own stream.
+    // What is written waits for no more than this before it in its own stream.
     static constexpr std::uint64_t kMostUnsent = 128 << 10;
 
     std::uint64_t unsent() const { return written.end() - sent; }

@@ -40,7 +40,7 @@ public:
     }
     bool is_full() const { return !unsent_.empty(); }
 
-    // Datagrams name their receiver by an id, of which a connection has several.
+    // Datagrams name their receiver by a connection id (RFC 9000, section 5.1), of which each has several.
     static constexpr std::size_t kIdSize = 16;
     static ngtcp2_cid random_id(std::size_t size = kIdSize);
     void add(const ngtcp2_cid& id, Connection& connection) { connections_[key_of(id)] = &connection; }
@@ -48,8 +48,8 @@ public:
     Connection* find(ByteView id) const;
     std::size_t ids() const { return connections_.size(); }
 
-    // With its token, an endpoint that has forgotten a connection can tell the other end so. It depends on
-    // the identity alone, so that it is the same after a restart.
+    // With this token, an endpoint that has forgotten a connection can tell the peer so (a stateless reset,
+    // RFC 9000, section 10.3). It depends on the identity alone, so that it is the same after a restart.
     void write_reset_token(std::uint8_t* token, const ngtcp2_cid& id) const;
 
     // For whatever else only this endpoint may read again.

@@ -52,11 +52,28 @@ void Tls::attach(ngtcp2_conn* connection) {
     ngtcp2_conn_set_tls_native_handle(connection, session_);
 }
 
+ngtcp2_callbacks Tls::callbacks() {
+    ngtcp2_callbacks c{};
+    c.client_initial = ngtcp2_crypto_client_initial_cb;
+    c.recv_client_initial = ngtcp2_crypto_recv_client_initial_cb;
+    c.recv_crypto_data = ngtcp2_crypto_recv_crypto_data_cb;
+    c.encrypt = ngtcp2_crypto_encrypt_cb;
+    c.decrypt = ngtcp2_crypto_decrypt_cb;
+    c.hp_mask = ngtcp2_crypto_hp_mask_cb;
+    c.recv_retry = ngtcp2_crypto_recv_retry_cb;
+    c.update_key = ngtcp2_crypto_update_key_cb;
+    c.delete_crypto_aead_ctx = ngtcp2_crypto_delete_crypto_aead_ctx_cb;
+    c.delete_crypto_cipher_ctx = ngtcp2_crypto_delete_crypto_cipher_ctx_cb;
+    c.get_path_challenge_data = ngtcp2_crypto_get_path_challenge_data_cb;
+    c.version_negotiation = ngtcp2_crypto_version_negotiation_cb;
+    return c;
+}
+
 // Runs once the other end has proved the key that it shows.
 int Tls::verify(gnutls_session_t session) {
     const auto* reference = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
     Tls& self = *static_cast<Tls*>(reference->user_data);
-    // The library lets an end pass that names no protocol at all.
+    // Even with GNUTLS_ALPN_MANDATORY, GnuTLS lets an end pass that names no protocol at all.
     gnutls_datum_t name{};
     if (gnutls_alpn_get_selected_protocol(session, &name) != 0 ||
         text_of({name.data, name.size}) != self.protocol_)

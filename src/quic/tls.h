@@ -9,7 +9,8 @@
 
 namespace pelisto::quic {
 
-// The TLS side of one connection: both ends prove a raw key and agree on the protocol's name.
+// The TLS side of one connection (RFC 9001): both ends prove a raw key and agree on the protocol's name
+// (ALPN).
 class Tls {
 public:
     // The end that dials expects a certain key. The one that accepts expects none and takes any: who is
@@ -21,6 +22,9 @@ public:
 
     // The connection that its messages travel on, to be told before the first packet.
     void attach(ngtcp2_conn* connection);
+
+    // What the transport's library asks of TLS, to which a connection adds its own.
+    static ngtcp2_callbacks callbacks();
 
     // Once the handshake is over.
     const Key& peer() const { return peer_; }
