@@ -107,7 +107,7 @@ TEST(Person, PutsTheHouseholdInOrder) {
     EXPECT_TRUE(person.misses("Fare, Dizüstü"));
 
     person.click("Sync Manager");
-    person.drag("Dizüstü", {90, 10});
+    person.drag("Dizüstü, %", {90, 10});  // on the map, not in an alert
     EXPECT_TRUE(person.sees("Harita kaydedildi"));
     EXPECT_NE(installation.leave().find("Mutfak"), std::string::npos);
 }
