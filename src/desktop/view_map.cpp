@@ -90,11 +90,11 @@ struct Rows {
 };
 Rows used_rows(const ui_core::ManagerView& map) {
     constexpr int second_line = 12;  // of a name
-    constexpr int edge = 2;
+    constexpr int edge = 2;          // for the ring around what is selected
     std::int64_t top = map.hub_center_px.y - map.hub_px / 2 - edge;
     std::int64_t bottom = map.hub_center_px.y + map.hub_px / 2 + edge;
     for (const PositionedNode& node : map.nodes) {
-        top = std::min(top, node.y_px);
+        top = std::min(top, node.y_px - edge);
         bottom = std::max(bottom, node.y_px + node.size_px + kNameOverhangPx + second_line);
     }
     return {static_cast<int>(top), static_cast<int>(bottom)};
