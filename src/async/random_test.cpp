@@ -1,4 +1,5 @@
 #include "async/async.h"
+#include "async/first_of.h"
 
 #include <gtest/gtest.h>
 
@@ -117,7 +118,7 @@ Task<int> with_a_named_task(World& world, int depth) {
 Task<int> node(World& world, int depth) {
     const Alive alive(world);
     if (depth == 0) co_return co_await leaf(world);
-    switch (world.random.below(6)) {
+    switch (world.random.below(7)) {
         case 0: {
             const auto both = co_await join(node(world, depth - 1), node(world, depth - 1));
             co_return std::get<0>(both) + std::get<1>(both);
@@ -132,6 +133,10 @@ Task<int> node(World& world, int depth) {
         }
         case 3: co_return co_await through_queue(world, depth - 1);
         case 4: co_return co_await with_a_set(world, depth - 1);
+        case 5:
+            co_return co_await first_of_fair<int>(
+                on(node(world, depth - 1), [&](int /*count*/) { return node(world, depth - 1); }),
+                on(sleep(1s), [] { return 0; }));
         default: co_return co_await with_a_named_task(world, depth - 1);
     }
 }

@@ -69,7 +69,7 @@ private:
     std::size_t winner_ = 0;
 };
 
-// The first that is ready, asked in the written order each time; `index()` of the result is its position.
+// The first that is ready, asked in the written order each time; `index()` is its place. See also first_of.h.
 template <Future... Fs>
 Select<false, Fs...> select(Fs&&... futures) {
     return Select<false, Fs...>(std::forward<Fs>(futures)...);

@@ -1,6 +1,7 @@
 #include "fleet/commands.h"
 
 #include "async/async.h"
+#include "async/first_of.h"
 #include "base/log.h"
 #include "cloud/repository_commands.h"
 #include "cloud/repository_reads.h"
@@ -16,7 +17,9 @@
 
 namespace pelisto::fleet {
 
+using async::on;
 using async::Task;
+using async::when;
 using engine::EngineError;
 using engine::EngineResult;
 using link::LinkLease;
@@ -71,13 +74,13 @@ public:
 
 private:
     Task<> submit_pending();
-    Task<> push(CommandRequest request);
+    Task<> push(std::optional<CommandRequest> request);
     Task<> submit(FleetCommand command, Waiter waiter);
     EngineResult<void> validate(const FleetCommand& command) const;
     Task<EngineResult<LinkLease>> apply_ring(FleetCommand command);
 
     void start_wake(FleetCommand command, Waiter waiter);
-    Task<> finish_wake(Wake wake);
+    Task<> finish_wake(async::Outcome<Wake> ended);
 
     void record(const FleetCommand& command, std::optional<model::DeviceId> peer);
     Task<EngineResult<LinkLease>> ack(std::string id);
@@ -96,33 +99,26 @@ Task<EngineResult<void>> Worker::run(async::Receiver<CommandRequest>& requests) 
     async::Interval period(kPeriod);
     bool is_asked = true;
     bool is_away = false;
-    for (;;) {
-        auto event = co_await async::select_fair(commands.next(), async::when(is_asked, requests.recv()),
-                                                 wakes_.next(), period.tick());
-        switch (event.index()) {
-            case 0: {
-                auto list = snapshot(std::get<0>(std::move(event)), is_away);
-                if (!list) co_return failure(list);
-                if (!*list) break;
-                pending_ = **std::move(list);
-                period = async::Interval(kPeriod);  // due now
-                break;
-            }
-            case 1: {
-                std::optional<CommandRequest> request = std::get<1>(std::move(event));
-                is_asked = request.has_value();
-                if (request) co_await push(*std::move(request));
-                break;
-            }
-            case 2: {
-                async::Outcome<Wake> ended = std::get<2>(std::move(event));
-                if (ended.error) std::rethrow_exception(ended.error);
-                co_await finish_wake(*std::move(ended.value));
-                break;
-            }
-            default: co_await submit_pending();
-        }
+    EngineResult<void> followed;
+    while (followed) {
+        co_await async::first_of_fair(
+            on(commands.next(),
+               [&](auto list) {
+                   auto news = snapshot(std::move(list), is_away);
+                   if (!news) followed = failure(news);
+                   if (!news || !*news) return;
+                   pending_ = **std::move(news);
+                   period = async::Interval(kPeriod);  // due now
+               }),
+            on(when(is_asked, requests.recv()),
+               [&](auto request) {
+                   is_asked = request.has_value();
+                   return push(std::move(request));
+               }),
+            on(wakes_.next(), [this](auto ended) { return finish_wake(std::move(ended)); }),
+            on(period.tick(), [this] { return submit_pending(); }));
     }
+    co_return followed;
 }
 
 // One that was carried out but could not be deleted comes here again, for the deletion alone.
@@ -136,15 +132,15 @@ Task<> Worker::submit_pending() {
     }
 }
 
-Task<> Worker::push(CommandRequest request) {
-    if (!request.reply.wanted()) co_return;
-    if (memory_.receipts.contains(request.command_id)) {
-        co_return respond(std::move(request.reply), co_await ack(request.command_id));
+Task<> Worker::push(std::optional<CommandRequest> request) {
+    if (!request || !request->reply.wanted()) co_return;
+    if (memory_.receipts.contains(request->command_id)) {
+        co_return respond(std::move(request->reply), co_await ack(request->command_id));
     }
-    auto command = co_await cloud::read_command(account_.repository, request.command_id);
-    if (!command) co_return respond(std::move(request.reply), failure(command));
-    if (!*command) co_return respond(std::move(request.reply), LinkLease());
-    co_await submit(**std::move(command), std::move(request.reply));
+    auto command = co_await cloud::read_command(account_.repository, request->command_id);
+    if (!command) co_return respond(std::move(request->reply), failure(command));
+    if (!*command) co_return respond(std::move(request->reply), LinkLease());
+    co_await submit(**std::move(command), std::move(request->reply));
 }
 
 Task<> Worker::submit(FleetCommand command, Waiter waiter) {
@@ -215,7 +211,9 @@ void Worker::start_wake(FleetCommand command, Waiter waiter) {
     wakes_.spawn(wake(account_.link, std::move(command), std::clamp(left, Duration(), kWakeLimit)));
 }
 
-Task<> Worker::finish_wake(Wake wake) {
+Task<> Worker::finish_wake(async::Outcome<Wake> ended) {
+    if (ended.error) std::rethrow_exception(ended.error);
+    Wake& wake = *ended.value;
     std::vector<CommandReply> waiting = std::move(waiters_.extract(wake.command.id).mapped());
     auto& link = wake.link;
     if (link) {

@@ -1,5 +1,6 @@
 #include "fleet/fleet_loop.h"
 
+#include "async/first_of.h"
 #include "base/log.h"
 #include "cloud/repository_reads.h"
 #include "cloud/repository_writes.h"
@@ -22,7 +23,9 @@ namespace pelisto::fleet {
 
 using async::Instant;
 using async::MonoClock;
+using async::on;
 using async::Task;
+using async::when;
 using engine::AccountContext;
 using engine::EngineError;
 using engine::EngineResult;
@@ -75,6 +78,16 @@ private:
     std::optional<typename Readings<T>::Next> next_;
 };
 
+// Keeps the news of a list, if there are any.
+template <class T>
+Ended keep(EngineResult<std::optional<std::vector<T>>> news, std::vector<T>& list, bool& is_known) {
+    if (!news) return news.error();
+    if (!*news) return std::nullopt;
+    list = **std::move(news);
+    is_known = true;
+    return std::nullopt;
+}
+
 }  // namespace
 
 class FleetLoop {
@@ -100,7 +113,8 @@ private:
 
     // ---- What one event comes to ----
     Task<Ended> registered(cloud::CloudResult<Devices> devices);
-    Task<Ended> handle(Event event);
+    Task<Ended> devices_changed(EngineResult<std::optional<Devices>> devices);
+    Task<Ended> handle(std::optional<Event> event);
     Task<Ended> handle(event::Edit request);
     Task<Ended> handle(event::SyncNow request);
     Task<Ended> handle(event::Ring request);
@@ -167,50 +181,32 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
     own_battery_.open_if_due();
     accessories_.open_if_due();
     for (;;) {
-        auto event = co_await async::select_fair(
-            async::when(!account_.offline, registration), async::when(is_registered_, devices_->next()),
-            async::when(is_registered_, batteries_->next()), async::when(is_registered_, alerts_->next()),
-            NextReading(own_battery_), NextReading(accessories_), async::when(is_asked, events.recv()),
-            async::when(!interaction.closed(), interaction.changed()), tick.tick());
-        Ended ended;
-        switch (event.index()) {
-            case 0: ended = co_await registered(std::get<0>(std::move(event))); break;
-            case 1: {
-                auto list = snapshot(std::get<1>(std::move(event)), devices_away);
-                if (!list) co_return list.error();
-                if (*list) {
-                    const auto applied = co_await apply_inventory(**std::move(list), false);
-                    if (!applied) co_return applied.error();
-                }
-                break;
-            }
-            case 2: {
-                auto list = snapshot(std::get<2>(std::move(event)), batteries_away);
-                if (!list) co_return list.error();
-                if (!*list) break;
-                publications_.batteries = **std::move(list);
-                knows_batteries_ = true;
-                break;
-            }
-            case 3: {
-                auto list = snapshot(std::get<3>(std::move(event)), alerts_away);
-                if (!list) co_return list.error();
-                if (!*list) break;
-                publications_.alerts = **std::move(list);
-                knows_alerts_ = true;
-                break;
-            }
-            case 4: read(std::get<4>(std::move(event))); break;
-            case 5: read(std::get<5>(std::move(event))); break;
-            case 6: {
-                std::optional<Event> request = std::get<6>(std::move(event));
-                is_asked = request.has_value();
-                if (request) ended = co_await handle(*std::move(request));
-                break;
-            }
-            case 7: break;  // the turn's end looks at it
-            default: own_battery_.open_if_due(); accessories_.open_if_due();
-        }
+        Ended ended = co_await async::first_of_fair<Ended>(
+            on(when(!account_.offline, registration),
+               [this](auto devices) { return registered(std::move(devices)); }),
+            on(when(is_registered_, devices_->next()),
+               [&](auto list) { return devices_changed(snapshot(std::move(list), devices_away)); }),
+            on(when(is_registered_, batteries_->next()),
+               [&](auto list) {
+                   return keep(snapshot(std::move(list), batteries_away), publications_.batteries,
+                               knows_batteries_);
+               }),
+            on(when(is_registered_, alerts_->next()),
+               [&](auto list) {
+                   return keep(snapshot(std::move(list), alerts_away), publications_.alerts, knows_alerts_);
+               }),
+            on(NextReading(own_battery_), [this](auto reading) { read(std::move(reading)); }),
+            on(NextReading(accessories_), [this](auto reading) { read(std::move(reading)); }),
+            on(when(is_asked, events.recv()),
+               [&](auto event) {
+                   is_asked = event.has_value();
+                   return handle(std::move(event));
+               }),
+            on(when(!interaction.closed(), interaction.changed()), [] {}),  // the turn's end looks at it
+            on(tick.tick(), [this] {
+                own_battery_.open_if_due();
+                accessories_.open_if_due();
+            }));
         if (ended) co_return *std::move(ended);
         if (back.has_changed()) {
             back.get_and_mark();
@@ -226,6 +222,14 @@ Task<Ended> FleetLoop::registered(cloud::CloudResult<Devices> devices) {
     const auto applied = co_await apply_inventory(*std::move(devices), true);
     if (!applied) co_return applied.error();
     is_registered_ = true;
+    co_return Ended();
+}
+
+Task<Ended> FleetLoop::devices_changed(EngineResult<std::optional<Devices>> devices) {
+    if (!devices) co_return devices.error();
+    if (!*devices) co_return Ended();
+    const auto applied = co_await apply_inventory(**std::move(devices), false);
+    if (!applied) co_return applied.error();
     co_return Ended();
 }
 
@@ -252,8 +256,9 @@ void FleetLoop::read(std::optional<EngineResult<std::vector<AccessoryReading>>> 
 
 // ---- Requests ----
 
-Task<Ended> FleetLoop::handle(Event event) {
-    return std::visit([this](auto each) { return handle(std::move(each)); }, std::move(event));
+Task<Ended> FleetLoop::handle(std::optional<Event> event) {
+    if (!event) co_return Ended();
+    co_return co_await std::visit([this](auto each) { return handle(std::move(each)); }, *std::move(event));
 }
 
 Task<Ended> FleetLoop::handle(event::Edit request) {

@@ -192,7 +192,7 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
 
 // Where a file is to be stored, and what is there now. Nobody else stores one there meanwhile.
 struct Target {
-    DavTurns::Turn turn;
+    DavTurns::Guard turn;
     Place place;
     std::optional<v1::FolderAttrs> old{};
 
@@ -200,7 +200,7 @@ struct Target {
 };
 
 Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, const DavPath& path) {
-    auto turn = co_await async::with_timeout(kLongestSilence, turns.wait_for(path));
+    auto turn = co_await async::with_timeout(kLongestSilence, turns.lock(path));
     if (!turn) co_return std::unexpected(v1::Busy);
     auto place = co_await find_place(folder, path);
     if (!place) co_return failure(place);
@@ -456,15 +456,6 @@ Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
 }
 
 }  // namespace
-
-Task<DavTurns::Turn> DavTurns::wait_for(DavPath path) {
-    std::erase_if(orders_, [](const auto& each) { return each.second.expired(); });
-    std::weak_ptr<async::Mutex>& known = orders_[std::move(path)];
-    auto order = known.lock();
-    if (!order) known = order = std::make_shared<async::Mutex>();
-    auto guard = co_await order->lock();
-    co_return Turn{std::move(order), std::move(guard)};
-}
 
 Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                      const DavRequest& request, async::LineStream& client) {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "async/keyed_mutex.h"
 #include "async/line_stream.h"
-#include "async/sync.h"
 #include "async/task.h"
 #include "folders/dav_request.h"
 #include "folders/remote_folder.h"
@@ -9,7 +9,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -32,17 +31,7 @@ inline constexpr Duration kLongestSilence = std::chrono::minutes(2);
 
 // Has those who store something under the same name do so one after the other: files written by two at once
 // would be a mixture. The earlier one may be a client that has gone, whose last bytes are still on their way.
-class DavTurns {
-public:
-    struct Turn {
-        std::shared_ptr<async::Mutex> order;
-        async::Mutex::Guard guard;
-    };
-    async::Task<Turn> wait_for(DavPath path);
-
-private:
-    std::map<DavPath, std::weak_ptr<async::Mutex>> orders_;
-};
+using DavTurns = async::KeyedMutex<DavPath>;
 
 // Does in the folder what a request asks for. Reads the request's body where there is one to be stored.
 async::Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,

@@ -1,6 +1,7 @@
 #include "ipc/server.h"
 
 #include "async/async.h"
+#include "async/first_of.h"
 #include "async/line_stream.h"
 #include "base/log.h"
 #include "ipc/desktop_command.h"
@@ -224,24 +225,27 @@ async::Task<platform::SystemResult<void>> serve(std::filesystem::path socket,
     Places places;
     async::TaskSet<> clients;
     std::optional<async::Stream> next;  // who has no place yet
+    using End = std::optional<platform::SystemResult<void>>;
     for (;;) {
-        auto event = co_await async::select(cancelled.cancelled(), clients.next(),
-                                            async::when(next.has_value(), places.requests.acquire()),
-                                            async::when(!next, listener->accept()));
-        if (event.index() == 0) co_return {};
-        if (const auto* ended = std::get_if<1>(&event)) {
-            if (ended->error) {
-                log::warn(kTarget, "Desktop IPC connection ended", {{"error", ended->error_text()}});
-            }
-        } else if (auto* place = std::get_if<2>(&event)) {
-            clients.spawn(
-                serve_client(*std::exchange(next, std::nullopt), std::move(*place), places, commands, line));
-        } else {
-            auto& client = std::get<3>(event);
-            if (!client) co_return failure(client);
-            next = std::move(*client);
-            if (places.requests.available() == 0) places.way.notify();
-        }
+        End end = co_await async::first_of<End>(
+            on(cancelled.cancelled(), [] { return platform::SystemResult<void>(); }),
+            on(clients.next(),
+               [](const auto& ended) {
+                   if (!ended.error) return;
+                   log::warn(kTarget, "Desktop IPC connection ended", {{"error", ended.error_text()}});
+               }),
+            on(when(next.has_value(), places.requests.acquire()),
+               [&](auto place) {
+                   clients.spawn(serve_client(*std::exchange(next, std::nullopt), std::move(place), places,
+                                              commands, line));
+               }),
+            on(when(!next, listener->accept()), [&](auto client) -> End {
+                if (!client) return failure(client);
+                next = *std::move(client);
+                if (places.requests.available() == 0) places.way.notify();
+                return std::nullopt;
+            }));
+        if (end) co_return *std::move(end);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "link/active_link.h"
 
+#include "async/first_of.h"
 #include "base/log.h"
 #include "link/link_policy.h"
 #include "quic/relayed_port.h"
@@ -163,15 +164,10 @@ void ActiveLink::request_close(GoodbyeReason reason) {
 async::Task<> ActiveLink::run(std::shared_ptr<ActiveLink> self, ControlReader reader, AddressObserver observe,
                               std::function<void()> ended) {
     EndGuard end(*self, std::move(ended));
-    auto event =
-        co_await async::select(self->token_.cancelled(), self->read_messages(reader), self->keep_alive(),
-                               self->take_streams(), self->observe_addresses(observe));
-    switch (event.index()) {
-        case 1: end.error = std::get<1>(std::move(event)); break;
-        case 2: end.error = std::get<2>(std::move(event)); break;
-        case 3: end.error = std::get<3>(std::move(event)); break;
-        default: break;
-    }
+    const auto fail = [&end](LinkError error) { end.error = std::move(error); };
+    co_await async::first_of(on(self->token_.cancelled(), [] {}), on(self->read_messages(reader), fail),
+                             on(self->keep_alive(), fail), on(self->take_streams(), fail),
+                             on(self->observe_addresses(observe), [] {}));
     const auto wanted = self->close_reason_;
     if (wanted == GoodbyeReason::Revoked) end.error = LinkError(LinkError::Revoked);
     self->token_.cancel();

@@ -258,8 +258,7 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::ensure(model::De
 
 // Those who want the same peer at the same time share one connection.
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial_once(model::DeviceId peer, bool wake) {
-    const std::shared_ptr<async::Mutex> lock = dial_lock(peer);
-    const async::Mutex::Guard guard = co_await lock->lock();
+    const auto guard = co_await dialling_.lock(peer);
     if (Link link = co_await living_link(peer)) co_return link;
     auto event = co_await async::select(dial(peer), wake_then_wait(peer, wake, kTimeToAnswer));
     auto& dialled = std::get<0>(event);
@@ -267,13 +266,6 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial_once(model:
         if (Link link = open_link(peer)) co_return link;  // the old one, which had only been slow
     }
     co_return std::move(dialled);
-}
-
-std::shared_ptr<async::Mutex> QuicLinkSession::dial_lock(const model::DeviceId& peer) {
-    std::erase_if(dial_locks_, [](const auto& entry) { return entry.second.expired(); });
-    std::shared_ptr<async::Mutex> lock = dial_locks_[peer].lock();
-    if (!lock) dial_locks_[peer] = lock = std::make_shared<async::Mutex>();
-    return lock;
 }
 
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial(model::DeviceId peer) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/blocking.h"
+#include "async/keyed_mutex.h"
 #include "link/active_link.h"
 #include "link/feature_subscription.h"
 #include "link/handshake.h"
@@ -82,7 +83,6 @@ private:
     async::Task<LinkResult<Link>> wait_incoming(model::DeviceId peer);
     async::Task<> wake_then_wait(model::DeviceId peer, bool wake, Duration delay);
     bool reserve_wake(const model::DeviceId& peer);
-    std::shared_ptr<async::Mutex> dial_lock(const model::DeviceId& peer);
 
     // Making one of a connection
     async::Task<> listen();
@@ -112,7 +112,7 @@ private:
     Fleet fleet_;
     bool cache_is_behind_ = false;
     std::map<model::DeviceId, Link> links_;
-    std::map<model::DeviceId, std::weak_ptr<async::Mutex>> dial_locks_;
+    async::KeyedMutex<model::DeviceId> dialling_;
     std::map<model::DeviceId, async::Instant> wakes_;
     std::map<model::DeviceId, Timestamp> last_seen_;  // by the cloud
     std::set<model::DeviceId> missed_;                // somebody wanted a link to them, and got none

@@ -1,5 +1,6 @@
 #include "quic/endpoint.h"
 
+#include "async/first_of.h"
 #include "base/log.h"
 
 #include <algorithm>
@@ -288,21 +289,24 @@ async::Task<Result<std::shared_ptr<Connection>, End>> Endpoint::dial(Key key, st
     if (relay_ && !to_relay) relayed = relay_->find(key);
     async::Sleep patience = async::sleep(relayed ? kTimeForRelay : found ? kTimeForAnswers : 0s);
     End latest{End::By::Silence};
+    using Dialled = std::optional<Result<std::shared_ptr<Connection>, End>>;
     for (;;) {
-        auto event = co_await async::select(attempts.next(), found, relayed,
-                                            async::when(attempts.size() == 0, patience));
-        if (event.index() == 0) {
-            Attempt attempt = std::move(*std::get<0>(event).value);
-            if (attempt.connection().is_open()) co_return attempt.release();
-            latest = *attempt.connection().end();
-        } else if (event.index() == 1) {
-            try_at(std::get<1>(event));
-            found = search->next();
-        } else if (event.index() == 2) {
-            try_at(std::get<2>(event));
-        } else {
-            co_return std::unexpected(latest);
-        }
+        Dialled dialled = co_await async::first_of<Dialled>(
+            on(attempts.next(),
+               [&](auto ended) -> Dialled {
+                   Attempt attempt = *std::move(ended.value);
+                   if (attempt.connection().is_open()) return attempt.release();
+                   latest = *attempt.connection().end();
+                   return std::nullopt;
+               }),
+            on(found,
+               [&](const Address& address) {
+                   try_at(address);
+                   found = search->next();
+               }),
+            on(relayed, try_at),
+            on(when(attempts.size() == 0, patience), [&] { return std::unexpected(latest); }));
+        if (dialled) co_return *std::move(dialled);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "terminal/terminal_engine.h"
 
 #include "async/async.h"
+#include "async/first_of.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "link/feature_subscription.h"
@@ -57,6 +58,7 @@ private:
         async::CancelToken stop_token;
     };
 
+    Task<bool> take(link::LinkResult<std::optional<link::RouteEvent>> next);
     Task<> take(proto::Envelope message);
     void take(DataStream stream);
     Task<> answer(const v1::TerminalRequest& request);
@@ -78,22 +80,29 @@ private:
 
 Task<> PeerService::run() {
     Task<link::LinkError> closed = link_->closed();
-    for (;;) {
-        auto event = co_await async::select_fair(closed, route_.next(), tasks_.next());
-        if (const auto* ended = std::get_if<2>(&event)) {
-            sessions_.erase(*ended->value);
-            continue;
-        }
-        auto* next = std::get_if<1>(&event);
-        if (!next || !*next || !**next || std::holds_alternative<link::RouteOverflow>(***next)) break;
-        if (auto* stream = std::get_if<DataStream>(&***next)) {
-            take(std::move(*stream));
-        } else {
-            co_await take(std::get<proto::Envelope>(***std::move(next)));
-        }
+    bool goes_on = true;
+    while (goes_on) {
+        goes_on = co_await async::first_of_fair<bool>(
+            on(closed, [] { return false; }),
+            on(route_.next(), [this](auto next) { return take(std::move(next)); }),
+            on(tasks_.next(), [this](const auto& ended) {
+                sessions_.erase(*ended.value);
+                return true;
+            }));
     }
     for (const auto& [id, session] : sessions_) session.stop_token.cancel();
     while (tasks_.size() > 0) co_await tasks_.next();
+}
+
+// Whether more may come.
+Task<bool> PeerService::take(link::LinkResult<std::optional<link::RouteEvent>> next) {
+    if (!next || !*next || std::holds_alternative<link::RouteOverflow>(**next)) co_return false;
+    if (auto* stream = std::get_if<DataStream>(&**next)) {
+        take(std::move(*stream));
+    } else {
+        co_await take(std::get<proto::Envelope>(**std::move(next)));
+    }
+    co_return true;
 }
 
 // A relay has no size and takes no signals, so TerminalResize and TerminalSignal change nothing; and it

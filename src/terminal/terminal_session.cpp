@@ -1,10 +1,12 @@
 #include "terminal/terminal_session.h"
 
+#include "async/first_of.h"
 #include "platform/tcp.h"
 #include "terminal/bridge.h"
 #include "terminal/terminal_state.h"
 
 #include <chrono>
+#include <functional>
 #include <optional>
 
 namespace pelisto::terminal {
@@ -45,11 +47,9 @@ Task<State::Error> ask(SessionTask& session) {
 // The question has a limit of its own, which says no. The peer is to know that nobody answered, so this one
 // is looked at first.
 Task<State::Error> authorize(SessionTask& session) {
-    const auto event =
-        co_await async::select(session.stop_token.cancelled(), async::sleep(kConsentLimit), ask(session));
-    if (event.index() == 0) co_return State::PermissionDenied;
-    if (event.index() == 1) co_return State::Timeout;
-    co_return std::get<2>(event);
+    co_return co_await async::first_of<State::Error>(
+        on(session.stop_token.cancelled(), [] { return State::PermissionDenied; }),
+        on(async::sleep(kConsentLimit), [] { return State::Timeout; }), on(ask(session), std::identity()));
 }
 
 // Until both sides have ended or somebody stops it. The server's connection is closed then.
