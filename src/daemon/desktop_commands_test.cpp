@@ -212,9 +212,26 @@ TEST(DesktopCommands, SignOutOrSayThatTheyCouldNot) {
     play(sign_out);
 }
 
+// Whoever is in the keyring needs no browser.
+Task<> open_the_keyring(Desk& desk) {
+    desk.device.cloud.store->broken = true;
+    desk.start_daemon();
+    EXPECT_EQ(co_await desk.run->after(10min, {"message"}),
+              "\"Sistem kimlik bilgisi deposuna erişilemedi.\"");
+    desk.device.cloud.store->broken = false;
+    const auto asked =
+        co_await ipc::request_action(desk.device.folder / "pelisto.sock", ipc::request::GoogleSignIn());
+    EXPECT_TRUE(asked);
+    EXPECT_EQ(co_await desk.run->after(1s, {"status"}), "\"ready\"");
+}
+TEST(DesktopCommands, SignInWithWhatTheKeyringHas) {
+    play(open_the_keyring);
+}
+
 Task<> remove_itself(Desk& desk) {
     EXPECT_EQ(co_await desk.change(effect::RevokeDevice(device_id(1))), "");
     EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"signed_out\"");
+    EXPECT_THAT(co_await desk.run->after(0s, {"message"}), ::testing::HasSubstr("kalıcı olarak kaldırıldı"));
     EXPECT_THAT(
         desk.device.cloud.cloud.documents.fields("apps/pelisto/users/ada/devices/" + model::digits(1)),
         ::testing::HasSubstr(R"("revoked":{"booleanValue":true})"));
