@@ -130,6 +130,34 @@ TEST(DesktopCommands, TakeEditsOfTheMapAtOnce) {
     play(arrange_at_once);
 }
 
+// Another device changes the same thing a moment later, so what this edit has led to is never shown.
+Task<> be_overtaken(Desk& desk) {
+    small_cloud::SmallCloud& cloud = desk.device.cloud.cloud;
+    const auto edit = [&](ipc::DesktopEffect wanted, const std::string& path, std::string text) -> Task<> {
+        std::optional<small_cloud::Held> held = cloud.hold("POST documents:commit");
+        const async::Instant start = async::MonoClock::now();
+        auto editing = async::start(desk.change(std::move(wanted)));
+        co_await held->arrived;
+        cloud.documents.put("apps/pelisto/users/ada/" + path, text);
+        held.reset();
+        EXPECT_EQ(co_await editing, "");
+        EXPECT_LT(async::MonoClock::now() - start, 1s);
+    };
+    const std::string phone = "devices/" + model::digits(2);
+    std::string fields = cloud.documents.fields("apps/pelisto/users/ada/" + phone);
+    fields.insert(1, R"("customName":{"stringValue":"Telefonum"},)");
+    co_await edit(effect::RenameDevice(device_id(2), "Cep"), phone, fields);
+    EXPECT_EQ(desk.shown.fleet.devices.at(1).display_name(), "Telefonum");
+
+    const std::string earbuds = "batteries/" + std::string(model::accessory_id(7).text());
+    fields = cloud.documents.fields("apps/pelisto/users/ada/" + earbuds);
+    co_await edit(effect::DeleteAccessory(model::accessory_id(7)), earbuds, fields);
+    EXPECT_EQ(desk.shown.fleet.batteries.size(), 1) << "it has reported again";
+}
+TEST(DesktopCommands, DontWaitForWhatOthersHaveChangedSince) {
+    play(be_overtaken);
+}
+
 Task<> refuse(Desk& desk) {
     const std::string missing = "Bu masaüstü işlemi bu kurulumda kullanılamıyor.";
     const std::string unconfirmed = "İşlem için EVET onayı gerekli.";
