@@ -130,32 +130,33 @@ TEST(DesktopCommands, TakeEditsOfTheMapAtOnce) {
     play(arrange_at_once);
 }
 
-// Another device changes the same thing a moment later, so what this edit has led to is never shown.
-Task<> be_overtaken(Desk& desk) {
+// Another device writes a document a moment after this edit has, so what the edit has led to is never shown.
+Task<> be_overtaken(Desk& desk, ipc::DesktopEffect edit, std::string path, std::string fields) {
     small_cloud::SmallCloud& cloud = desk.device.cloud.cloud;
-    const auto edit = [&](ipc::DesktopEffect wanted, const std::string& path, std::string text) -> Task<> {
-        std::optional<small_cloud::Held> held = cloud.hold("POST documents:commit");
-        const async::Instant start = async::MonoClock::now();
-        auto editing = async::start(desk.change(std::move(wanted)));
-        co_await held->arrived;
-        cloud.documents.put("apps/pelisto/users/ada/" + path, text);
-        held.reset();
-        EXPECT_EQ(co_await editing, "");
-        EXPECT_LT(async::MonoClock::now() - start, 1s);
-    };
-    const std::string phone = "devices/" + model::digits(2);
-    std::string fields = cloud.documents.fields("apps/pelisto/users/ada/" + phone);
-    fields.insert(1, R"("customName":{"stringValue":"Telefonum"},)");
-    co_await edit(effect::RenameDevice(device_id(2), "Cep"), phone, fields);
+    std::optional<small_cloud::Held> held = cloud.hold("POST documents:commit");
+    const async::Instant start = async::MonoClock::now();
+    auto editing = async::start(desk.change(std::move(edit)));
+    co_await held->arrived;
+    cloud.documents.put(path, fields);
+    held.reset();
+    EXPECT_EQ(co_await editing, "");
+    EXPECT_LT(async::MonoClock::now() - start, 1s);
+}
+Task<> edit_what_others_edit(Desk& desk) {
+    const auto& documents = desk.device.cloud.cloud.documents;
+    const std::string phone = "apps/pelisto/users/ada/devices/" + model::digits(2);
+    std::string renamed = documents.fields(phone);
+    renamed.insert(1, R"("customName":{"stringValue":"Telefonum"},)");
+    co_await be_overtaken(desk, effect::RenameDevice(device_id(2), "Cep"), phone, renamed);
     EXPECT_EQ(desk.shown.fleet.devices.at(1).display_name(), "Telefonum");
 
-    const std::string earbuds = "batteries/" + std::string(model::accessory_id(7).text());
-    fields = cloud.documents.fields("apps/pelisto/users/ada/" + earbuds);
-    co_await edit(effect::DeleteAccessory(model::accessory_id(7)), earbuds, fields);
+    const model::SourceId id = model::accessory_id(7);
+    const std::string earbuds = "apps/pelisto/users/ada/batteries/" + std::string(id.text());
+    co_await be_overtaken(desk, effect::DeleteAccessory(id), earbuds, documents.fields(earbuds));
     EXPECT_EQ(desk.shown.fleet.batteries.size(), 1) << "it has reported again";
 }
 TEST(DesktopCommands, DontWaitForWhatOthersHaveChangedSince) {
-    play(be_overtaken);
+    play(edit_what_others_edit);
 }
 
 Task<> refuse(Desk& desk) {

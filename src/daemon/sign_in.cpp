@@ -68,8 +68,10 @@ async::Task<SignIn::Status> SignIn::sign_in() {
     if (session_->user().get()) co_return Idle();
     // Who goes on without the cloud already wants a new sign-in.
     const bool was_offline = offline_->user_id().get().has_value();
-    const auto restored = co_await provider_.restore();
-    if (!restored && restored.error() == CloudFailure::CredentialStorage) co_return failed(restored.error());
+    co_await provider_.restore();
+    if (offline_->restoring().get() == OfflineAccount::Restoring::KeyringClosed) {
+        co_return failed(CloudFailure::CredentialStorage);
+    }
     if (session_->user().get() || (offline_->user_id().get() && !was_offline)) co_return Idle();
 
     status_.set(Running{.in_browser = true});
