@@ -119,8 +119,8 @@ private:
     async::Task<Answer> clear_offline_account(std::string);
 
     // Has the fleet engine make an edit, then waits until it shows.
+    async::Task<Answer> edit_fleet(fleet::FleetEdit edit);
     using Shows = std::function<bool(const ipc::DesktopSnapshot& desktop)>;
-    async::Task<Answer> edit_fleet(fleet::FleetEdit edit, Shows shows);
     async::Task<Answer> wait_for(Shows shows) const;
     Answer current() const;
 

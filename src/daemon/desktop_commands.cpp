@@ -80,6 +80,13 @@ Result<AccountContext, std::string> signed_in(const std::optional<AccountContext
     return std::unexpected(cloud::CloudFailure(cloud::CloudFailure::NetworkUnavailable).text());
 }
 
+bool shows(const DesktopSnapshot& desktop, const fleet::FleetView& fleet) {
+    return std::ranges::equal(
+               desktop.fleet.devices, fleet.devices, {}, {},
+               [](const fleet::FleetDevice& each) { return model::for_local_channel(each.record); }) &&
+           std::ranges::equal(desktop.fleet.batteries, fleet.batteries, {}, {}, &fleet::FleetBattery::source);
+}
+
 DeviceId device_of(const model::ArrangementOp& op) {
     return std::visit([](const auto& each) { return each.device; }, op);
 }
@@ -199,7 +206,9 @@ Task<Answer> Controller::apply(effect::ChangeArrangement effect) {
     });
 }
 
-Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit, Shows shows) {
+// Others may have changed the same thing since, so what this edit alone has led to may never be shown. The
+// fleet engine has read the fleet anew by then: its view is what counts.
+Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit) {
     const auto lock = co_await editing_fleet_.lock();
     if (!parts_.fleet) co_return std::unexpected(kNoFleet);
     auto context = signed_in(parts_.account.get());
@@ -209,51 +218,39 @@ Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit, Shows shows) {
     if (!edited) co_return std::unexpected(edited.error().text());
     co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
         const std::optional<AccountContext>& now = parts_.account.get();
-        return now && now->account == account && shows(desktop);
+        return now && now->account == account && shows(desktop, parts_.fleet->view.get());
     });
 }
 
 Task<Answer> Controller::apply(effect::RenameDevice effect) {
-    const auto name = DeviceRecord::custom_name(effect.name);
+    auto name = DeviceRecord::custom_name(effect.name);
     if (!name) co_return std::unexpected(std::string(name.error().text()));
-    co_return co_await edit_fleet(
-        fleet::fleet_edit::RenameDevice(effect.device, *name), [&](const DesktopSnapshot& desktop) {
-            const DeviceRecord* device = find(desktop.fleet.devices, effect.device);
-            return device && !device->fields.revoked && device->fields.custom_name == *name;
-        });
+    co_return co_await edit_fleet(fleet::fleet_edit::RenameDevice(effect.device, *std::move(name)));
 }
 
-// Waits for the name as it is stored, without the white space around what was typed.
 Task<Answer> Controller::apply(effect::RenameAccessory effect) {
-    const auto name = DeviceRecord::custom_name(effect.name);
+    auto name = DeviceRecord::custom_name(effect.name);
     if (!name) co_return std::unexpected(std::string(name.error().text()));
-    co_return co_await edit_fleet(
-        fleet::fleet_edit::RenameAccessory(effect.source, *name), [&](const DesktopSnapshot& desktop) {
-            const model::BatterySource* source = find(desktop.fleet.batteries, effect.source);
-            return source && source->fields.custom_name == *name;
-        });
+    co_return co_await edit_fleet(fleet::fleet_edit::RenameAccessory(effect.source, *std::move(name)));
 }
 
 Task<Answer> Controller::apply(effect::RevokeDevice effect) {
     const std::optional<AccountContext>& account = parts_.account.get();
     const bool is_local = account && account->local.id == effect.device;
     const Answer before = current();
-    Answer answer = co_await edit_fleet(
-        fleet::fleet_edit::RevokeDevice(effect.device),
-        [&](const DesktopSnapshot& desktop) { return !is_member(desktop.fleet.devices, effect.device); });
+    Answer answer = co_await edit_fleet(fleet::fleet_edit::RevokeDevice(effect.device));
     parts_.consent->withdraw_peer(effect.device);
+    if (!is_local || (!answer && parts_.document.get().desktop)) co_return answer;
     // With this device goes the account, and with that what could be shown.
-    if (is_local && !answer && !parts_.document.get().desktop) co_return before;
-    co_return answer;
+    co_await wait_for([](const DesktopSnapshot&) { return false; });
+    co_return before;
 }
 
 Task<Answer> Controller::apply(effect::DeleteAccessory effect) {
     if (effect.source.is_self()) {
         co_return std::unexpected("Invalid input: SELF sources cannot be removed as accessories");
     }
-    co_return co_await edit_fleet(
-        fleet::fleet_edit::DeleteAccessory(effect.source),
-        [&](const DesktopSnapshot& desktop) { return !find(desktop.fleet.batteries, effect.source); });
+    co_return co_await edit_fleet(fleet::fleet_edit::DeleteAccessory(effect.source));
 }
 
 Task<Answer> Controller::apply(ipc::desktop_command::BatteryHistory command) {

@@ -130,6 +130,35 @@ TEST(DesktopCommands, TakeEditsOfTheMapAtOnce) {
     play(arrange_at_once);
 }
 
+// Another device writes a document a moment after this edit has, so what the edit has led to is never shown.
+Task<> be_overtaken(Desk& desk, ipc::DesktopEffect edit, std::string path, std::string fields) {
+    small_cloud::SmallCloud& cloud = desk.device.cloud.cloud;
+    std::optional<small_cloud::Held> held = cloud.hold("POST documents:commit");
+    const async::Instant start = async::MonoClock::now();
+    auto editing = async::start(desk.change(std::move(edit)));
+    co_await held->arrived;
+    cloud.documents.put(path, fields);
+    held.reset();
+    EXPECT_EQ(co_await editing, "");
+    EXPECT_LT(async::MonoClock::now() - start, 1s);
+}
+Task<> edit_what_others_edit(Desk& desk) {
+    const auto& documents = desk.device.cloud.cloud.documents;
+    const std::string phone = "apps/pelisto/users/ada/devices/" + model::digits(2);
+    std::string renamed = documents.fields(phone);
+    renamed.insert(1, R"("customName":{"stringValue":"Telefonum"},)");
+    co_await be_overtaken(desk, effect::RenameDevice(device_id(2), "Cep"), phone, renamed);
+    EXPECT_EQ(desk.shown.fleet.devices.at(1).display_name(), "Telefonum");
+
+    const model::SourceId id = model::accessory_id(7);
+    const std::string earbuds = "apps/pelisto/users/ada/batteries/" + std::string(id.text());
+    co_await be_overtaken(desk, effect::DeleteAccessory(id), earbuds, documents.fields(earbuds));
+    EXPECT_EQ(desk.shown.fleet.batteries.size(), 1) << "it has reported again";
+}
+TEST(DesktopCommands, DontWaitForWhatOthersHaveChangedSince) {
+    play(edit_what_others_edit);
+}
+
 Task<> refuse(Desk& desk) {
     const std::string missing = "Bu masaüstü işlemi bu kurulumda kullanılamıyor.";
     const std::string unconfirmed = "İşlem için EVET onayı gerekli.";
@@ -212,9 +241,26 @@ TEST(DesktopCommands, SignOutOrSayThatTheyCouldNot) {
     play(sign_out);
 }
 
+// Whoever is in the keyring needs no browser.
+Task<> open_the_keyring(Desk& desk) {
+    desk.device.cloud.store->broken = true;
+    desk.start_daemon();
+    EXPECT_EQ(co_await desk.run->after(10min, {"message"}),
+              "\"Sistem kimlik bilgisi deposuna erişilemedi.\"");
+    desk.device.cloud.store->broken = false;
+    const auto asked =
+        co_await ipc::request_action(desk.device.folder / "pelisto.sock", ipc::request::GoogleSignIn());
+    EXPECT_TRUE(asked);
+    EXPECT_EQ(co_await desk.run->after(1s, {"status"}), "\"ready\"");
+}
+TEST(DesktopCommands, SignInWithWhatTheKeyringHas) {
+    play(open_the_keyring);
+}
+
 Task<> remove_itself(Desk& desk) {
     EXPECT_EQ(co_await desk.change(effect::RevokeDevice(device_id(1))), "");
     EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"signed_out\"");
+    EXPECT_THAT(co_await desk.run->after(0s, {"message"}), ::testing::HasSubstr("kalıcı olarak kaldırıldı"));
     EXPECT_THAT(
         desk.device.cloud.cloud.documents.fields("apps/pelisto/users/ada/devices/" + model::digits(1)),
         ::testing::HasSubstr(R"("revoked":{"booleanValue":true})"));

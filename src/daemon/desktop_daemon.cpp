@@ -181,10 +181,13 @@ EngineResult<void> DesktopDaemon::State::set_up(DesktopSession opened, const std
     if (!made) return failure(made);
     engine = *std::move(made);
     if (const auto client = opened.google_sign_in) {
-        sign_in =
-            std::make_shared<SignIn>(SignIn::Provider{.sign_in = [client] { return client->sign_in(); },
-                                                      .sign_out = [client] { return client->sign_out(); }},
-                                     opened.cloud.auth, opened.offline);
+        sign_in = std::make_shared<SignIn>(
+            SignIn::Provider{
+                .restore = [offline = opened.offline,
+                            session = opened.cloud.auth] { return offline->restore_now(session); },
+                .sign_in = [client] { return client->sign_in(); },
+                .sign_out = [client] { return client->sign_out(); }},
+            opened.cloud.auth, opened.offline);
     }
     session = std::move(opened);
     return {};
@@ -218,7 +221,7 @@ Facts DesktopDaemon::State::facts_of(ReleaseProfile profile, const EngineResult<
               .alerts_shown = settings->alerts_shown(),
               .features = supervisor.health(),
               .sign_in = constant<SignIn::Status>(),
-              .restoring = constant(false),
+              .restoring = constant<OfflineAccount::Restoring>(),
               .user = constant<std::optional<model::SignedInUser>>(),
               .offline_record = constant(false),
               .questions = consent->questions(),

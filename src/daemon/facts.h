@@ -3,6 +3,7 @@
 #include "async/async.h"
 #include "communication/view.h"
 #include "daemon/arrangement.h"
+#include "daemon/offline_account.h"
 #include "daemon/sign_in.h"
 #include "engine/account_context.h"
 #include "engine/supervisor.h"
@@ -37,7 +38,7 @@ struct Facts {
     async::WatchReader<bool> alerts_shown;
     async::WatchReader<engine::FeatureSupervisor::Health> features;  // of the daemon
     async::WatchReader<SignIn::Status> sign_in;
-    async::WatchReader<bool> restoring;  // nobody knows yet whether somebody is signed in
+    async::WatchReader<OfflineAccount::Restoring> restoring;  // whoever was signed in before
     async::WatchReader<std::optional<model::SignedInUser>> user;
     async::WatchReader<bool> offline_record;  // somebody could go on without the cloud
     async::WatchReader<std::vector<ipc::PendingQuestion>> questions;

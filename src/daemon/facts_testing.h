@@ -23,7 +23,7 @@ struct Sources {
     async::Watch<bool> alerts_shown{true};
     engine::FeatureSupervisor features;
     async::Watch<SignIn::Status> sign_in{SignIn::Idle()};
-    async::Watch<bool> restoring;
+    async::Watch<OfflineAccount::Restoring> restoring;
     async::Watch<std::optional<model::SignedInUser>> user;
     async::Watch<bool> offline_record;
     async::Watch<std::vector<ipc::PendingQuestion>> questions;

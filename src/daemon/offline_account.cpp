@@ -232,11 +232,11 @@ Task<CloudResult<void>> OfflineAccount::restore(std::shared_ptr<cloud::FirebaseA
             log::debug(kTarget, "Restoring failed strangely", {{"error", user.error().debug_text()}});
         }
         co_await fall_back(std::move(session));
-        restoring_.set_if_changed(false);
+        restoring_.set_if_changed(Restoring::Done);
         co_return std::unexpected(CloudFailure::NetworkUnavailable);
     }
     clear_user_id();
-    restoring_.set_if_changed(false);
+    restoring_.set_if_changed(user ? Restoring::Done : Restoring::KeyringClosed);
     if (!user) co_return std::unexpected(user.error());
     if (!*user) co_return co_await forget();
     // Without its key this device is nobody to the others, whoever has signed in.

@@ -26,14 +26,25 @@ public:
     async::WatchReader<std::optional<std::string>> user_id() const { return user_id_.subscribe(); }
     void clear_user_id() { user_id_.set(std::nullopt); }
 
-    // True until the first attempt to restore has ended: before that nobody knows who is signed in.
-    async::WatchReader<bool> restoring() const { return restoring_.subscribe(); }
+    // How the last attempt to restore went. Before the first has ended nobody knows who is signed in.
+    enum class Restoring : std::uint8_t {
+        Done,
+        UnderWay,
+        KeyringClosed  // so nobody knows either, but the person can open it
+    };
+    async::WatchReader<Restoring> restoring() const { return restoring_.subscribe(); }
 
     // Signs in whom the cloud session remembers. Where the cloud doesn't answer, or with nothing that helps,
     // it falls back on the record; that is still a failure, so that the caller tries again:
     // NetworkUnavailable. So is a keyring that can't be read: CredentialStorage. Only InvalidData is for
     // good: this device has lost its key, and nobody will know it again.
     async::Task<cloud::CloudResult<void>> restore(std::shared_ptr<cloud::FirebaseAuthSession> session);
+
+    // The same for a person who has just asked for it: a keyring that they left locked asks them again.
+    async::Task<cloud::CloudResult<void>> restore_now(std::shared_ptr<cloud::FirebaseAuthSession> session) {
+        tokens_->ask_again();
+        return restore(std::move(session));
+    }
 
     // Write the record and remove it.
     async::Task<> remember(std::string user_id, std::string refresh_token) override;
@@ -56,7 +67,7 @@ private:
     const std::shared_ptr<File> file_;
     const Sha256 scope_;
     async::Watch<std::optional<std::string>> user_id_;
-    async::Watch<bool> restoring_{true};
+    async::Watch<Restoring> restoring_{Restoring::UnderWay};
     async::Watch<bool> recorded_;
     int requests_ = 0;  // to write or remove the record
     bool has_warned_ = false;

@@ -220,11 +220,16 @@ TEST(OfflineAccount, TellsThatTheKeyIsDamaged) {
 
 Task<> tell_when_it_is_known() {
     Device device;
+    using Restoring = OfflineAccount::Restoring;
     auto restoring = device.offline->restoring();
-    EXPECT_TRUE(restoring.get());
+    EXPECT_EQ(restoring.get(), Restoring::UnderWay);
+    device.cloud.store->broken = true;
+    co_await device.offline->restore(device.cloud.session);
+    EXPECT_EQ(restoring.get(), Restoring::KeyringClosed);
+    device.cloud.store->broken = false;
     device.cloud.cloud.reachable = false;
     co_await device.offline->restore(device.cloud.session);
-    EXPECT_FALSE(restoring.get());
+    EXPECT_EQ(restoring.get(), Restoring::Done);
 }
 
 TEST(OfflineAccount, TellsWhenItIsKnownWhoIsSignedIn) {

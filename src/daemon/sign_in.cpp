@@ -13,7 +13,7 @@ namespace {
 SignIn::Failed failed(const CloudFailure& failure) {
     switch (failure.kind) {
         case CloudFailure::NetworkUnavailable: return {"Google oturumu için ağ bağlantısı kurulamadı."};
-        case CloudFailure::CredentialStorage: return {"Sistem kimlik bilgisi deposuna erişilemedi."};
+        case CloudFailure::CredentialStorage: return {SignIn::kKeyringClosed};
         case CloudFailure::BrowserUnavailable: return {"Google oturumu için tarayıcı açılamadı."};
         case CloudFailure::SignInCancelled: return {"Google oturumu açılmadı veya işlem iptal edildi."};
         default: return {"Google oturumu açılamadı. " + failure.text()};
@@ -30,9 +30,10 @@ SignIn::SignIn(Provider provider, std::shared_ptr<const cloud::AuthSession> sess
 
 Result<void, std::string> SignIn::request() {
     if (session_->user().get()) return std::unexpected("Bir Pelisto oturumu zaten açık.");
-    if (!status_.set_if_changed(Running())) {
+    if (std::holds_alternative<Running>(status_.get())) {
         return std::unexpected("Google oturum açma işlemi zaten sürüyor.");
     }
+    status_.set(Running());
     wanted_.notify();
     return {};
 }
@@ -65,6 +66,15 @@ async::Task<> SignIn::run() {
 
 async::Task<SignIn::Status> SignIn::sign_in() {
     if (session_->user().get()) co_return Idle();
+    // Who goes on without the cloud already wants a new sign-in.
+    const bool was_offline = offline_->user_id().get().has_value();
+    co_await provider_.restore();
+    if (offline_->restoring().get() == OfflineAccount::Restoring::KeyringClosed) {
+        co_return failed(CloudFailure::CredentialStorage);
+    }
+    if (session_->user().get() || (offline_->user_id().get() && !was_offline)) co_return Idle();
+
+    status_.set(Running{.in_browser = true});
     const auto user = co_await provider_.sign_in();
     if (!user) co_return failed(user.error());
     offline_->clear_user_id();

@@ -12,8 +12,9 @@ namespace pelisto::daemon {
 
 class OfflineAccount;
 
-// Signs a person in through their browser, when they ask for it. Asking never waits: the daemon runs run()
-// beside everything else, and the status tells how it goes.
+// Signs a person in when they ask for it: with what their keyring has, and through their browser if that is
+// nothing. Asking never waits: the daemon runs run() beside everything else, and the status tells how it
+// goes.
 class SignIn {
 public:
     struct Unavailable {  // there is no client for it
@@ -23,6 +24,7 @@ public:
         bool operator==(const Idle&) const = default;
     };
     struct Running {
+        bool in_browser = false;  // the person goes on there
         bool operator==(const Running&) const = default;
     };
     struct Failed {
@@ -31,8 +33,12 @@ public:
     };
     using Status = std::variant<Unavailable, Idle, Running, Failed>;
 
-    // The identity provider: cloud::DesktopGoogleSignIn.
+    static constexpr const char* kKeyringClosed = "Sistem kimlik bilgisi deposuna erişilemedi.";
+
+    // The identity provider: cloud::DesktopGoogleSignIn. And what is done before it: OfflineAccount's
+    // restore_now().
     struct Provider {
+        std::function<async::Task<cloud::CloudResult<void>>()> restore;
         // From opening the browser to the session of the cloud.
         std::function<async::Task<cloud::CloudResult<cloud::SignedInUser>>()> sign_in;
         std::function<async::Task<cloud::CloudResult<void>>()> sign_out;

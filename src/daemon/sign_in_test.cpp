@@ -37,7 +37,8 @@ struct Scene {
     testing::Device device;
     pelisto::testing::LogCapture log;
     Browser browser{device};
-    SignIn sign_in{{.sign_in = [this] { return Browser::sign_in(browser); },
+    SignIn sign_in{{.restore = [this] { return device.offline->restore_now(device.cloud.session); },
+                    .sign_in = [this] { return Browser::sign_in(browser); },
                     .sign_out = [this] { return device.cloud.session->sign_out(); }},
                    device.cloud.session,
                    device.offline};
@@ -74,6 +75,12 @@ TEST(SignIn, OpensTheBrowserOnceForOnePerson) {
 
 Task<> fail_to_sign_in() {
     Scene scene;
+    scene.device.cloud.store->broken = true;
+    EXPECT_TRUE(scene.sign_in.request());
+    EXPECT_EQ(co_await scene.status_after_a_while(), SignIn::Status(SignIn::Failed(SignIn::kKeyringClosed)));
+    EXPECT_EQ(scene.browser.opened, 0) << "for nothing";
+    scene.device.cloud.store->broken = false;
+
     const std::pair<CloudFailure, std::string> cases[] = {
         {CloudFailure::NetworkUnavailable, "Google oturumu için ağ bağlantısı kurulamadı."},
         {CloudFailure::CredentialStorage, "Sistem kimlik bilgisi deposuna erişilemedi."},

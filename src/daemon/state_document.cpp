@@ -33,8 +33,10 @@ FleetStatus status_of(const Facts& facts) {
         case FleetHealth::Stopped: return FleetStatus::Stopped;
         case FleetHealth::SignedOut: {
             // As soon as somebody is signed in, the fleet engine is about to hear of it.
-            const bool is_sure = !facts.restoring.get() && !facts.user.get();
-            return is_sure ? FleetStatus::SignedOut : FleetStatus::Loading;
+            const auto* signing_in = std::get_if<SignIn::Running>(&facts.sign_in.get());
+            const bool is_restoring = facts.restoring.get() == OfflineAccount::Restoring::UnderWay ||
+                                      (signing_in && !signing_in->in_browser);
+            return is_restoring || facts.user.get() ? FleetStatus::Loading : FleetStatus::SignedOut;
         }
         case FleetHealth::Connecting: return FleetStatus::Loading;
         case FleetHealth::Running:
@@ -45,8 +47,23 @@ FleetStatus status_of(const Facts& facts) {
     return FleetStatus::Error;
 }
 
+// Why there is no fleet. What only the person can mend says how.
+std::string text_of(const engine::EngineError& error) {
+    if (error == engine::EngineError::LocalIdentityRevoked()) {
+        return "Bu kurulumun Pelisto erişimi kalıcı olarak kaldırıldı. Tekrar kullanmak için kurulum "
+               "verilerini silip yeniden kurun ve oturum açın.";
+    }
+    const auto* link = std::get_if<engine::EngineError::Link>(&error.cause);
+    if (link && link->kind == link::LinkError::LostKey) {
+        return "Bu cihazın anahtarı (link.key) okunamıyor. README.txt dosyasındaki \"Baştan başlama\" "
+               "bölümünü izleyin.";
+    }
+    return error.text();
+}
+
 // What a person who is not signed in can do about it.
-void offer_sign_in(const SignIn::Status& status, StateDocument& document) {
+void offer_sign_in(const Facts& facts, StateDocument& document) {
+    const SignIn::Status& status = facts.sign_in.get();
     if (std::holds_alternative<SignIn::Unavailable>(status)) {
         document.message = "Google istemcisi bu kurulumda yapılandırılmadı.";
         return;
@@ -55,7 +72,13 @@ void offer_sign_in(const SignIn::Status& status, StateDocument& document) {
         document.message = "Google oturumunu tarayıcıda tamamlayın.";
         return;
     }
-    if (const auto* failed = std::get_if<SignIn::Failed>(&status)) document.message = failed->text;
+    if (const auto* failed = std::get_if<SignIn::Failed>(&status)) {
+        document.message = failed->text;
+    } else if (const auto& removed = facts.health.get().error) {
+        document.message = text_of(*removed);
+    } else if (facts.restoring.get() == OfflineAccount::Restoring::KeyringClosed) {
+        document.message = SignIn::kKeyringClosed;
+    }
     document.can_sign_in = true;
 }
 
@@ -252,9 +275,9 @@ StateDocument state_document(const Facts& facts) {
                            .features = feature_status(facts)};
     const FleetHealth& health = facts.health.get();
     if (document.status == FleetStatus::SignedOut) {
-        offer_sign_in(facts.sign_in.get(), document);
+        offer_sign_in(facts, document);
     } else if (health.error) {
-        document.message = health.error->text();
+        document.message = text_of(*health.error);
     }
     if (document.status == FleetStatus::Ready) add_fleet(facts, document);
     return document;

@@ -36,15 +36,27 @@ TEST(StateDocument, TellsWhereTheFleetIs) {
         FleetHealth fleet;
         SignIn::Status sign_in;
         std::string told;
-        bool restoring = false;
+        OfflineAccount::Restoring restoring{};
     };
     Sources sources;
     for (const auto& [fleet, sign_in, expected, restoring] : {
              Case{{.state = FleetHealth::Stopped}, SignIn::Idle(), "stopped"},
              Case{{.state = FleetHealth::SignedOut}, SignIn::Idle(), "signed_out (sign in)"},
-             Case{{.state = FleetHealth::SignedOut}, SignIn::Idle(), "loading", true},
              Case{{.state = FleetHealth::SignedOut},
-                  SignIn::Running(),
+                  SignIn::Idle(),
+                  "loading",
+                  OfflineAccount::Restoring::UnderWay},
+             Case{{.state = FleetHealth::SignedOut},
+                  SignIn::Idle(),
+                  "signed_out: Sistem kimlik bilgisi deposuna erişilemedi. (sign in)",
+                  OfflineAccount::Restoring::KeyringClosed},
+             Case{{.state = FleetHealth::SignedOut, .error = EngineError::LocalIdentityRevoked()},
+                  SignIn::Idle(),
+                  "signed_out: Bu kurulumun Pelisto erişimi kalıcı olarak kaldırıldı. Tekrar kullanmak için "
+                  "kurulum verilerini silip yeniden kurun ve oturum açın. (sign in)"},
+             Case{{.state = FleetHealth::SignedOut}, SignIn::Running(), "loading"},
+             Case{{.state = FleetHealth::SignedOut},
+                  SignIn::Running{.in_browser = true},
                   "signed_out: Google oturumunu tarayıcıda tamamlayın."},
              Case{{.state = FleetHealth::SignedOut},
                   SignIn::Failed("Açılmadı."),
@@ -54,9 +66,14 @@ TEST(StateDocument, TellsWhereTheFleetIs) {
                   "signed_out: Google istemcisi bu kurulumda yapılandırılmadı."},
              Case{{.state = FleetHealth::Connecting}, SignIn::Failed("Açılmadı."), "loading"},
              Case{{.state = FleetHealth::Running}, SignIn::Idle(), "loading"},
-             Case{{.state = FleetHealth::Failed, .error = EngineError::LocalIdentityRevoked()},
+             Case{{.state = FleetHealth::Failed, .error = EngineError::Temporary("later")},
                   SignIn::Idle(),
-                  "error: Local identity was revoked"},
+                  "error: Temporary failure: later"},
+             Case{{.state = FleetHealth::Failed,
+                   .error = link::LinkError(link::LinkError::LostKey, "damaged")},
+                  SignIn::Idle(),
+                  "error: Bu cihazın anahtarı (link.key) okunamıyor. README.txt dosyasındaki \"Baştan "
+                  "başlama\" bölümünü izleyin."},
          }) {
         sources.health.set(fleet);
         sources.sign_in.set(sign_in);

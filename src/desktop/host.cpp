@@ -5,6 +5,7 @@
 #include "async/loop.h"
 #include "base/log.h"
 
+#include <chrono>
 #include <exception>
 #include <future>
 #include <string>
@@ -18,6 +19,26 @@ using ipc::HostError;
 using ipc::HostResult;
 
 namespace {
+
+constexpr Duration kStartLimit = std::chrono::seconds(10);
+constexpr Duration kStartPause = std::chrono::milliseconds(100);
+
+bool is_away(const HostResult<DesktopSnapshot>& result) {
+    return !result && result.error().kind == HostError::Connection;
+}
+
+Task<HostResult<DesktopSnapshot>> load(std::filesystem::path socket, Host::StartDaemon start_daemon) {
+    auto result = co_await ipc::snapshot(socket);
+    if (!is_away(result) || !start_daemon) co_return result;
+    auto started = start_daemon();
+    if (!started) co_return std::unexpected(HostError(HostError::Service, std::move(started.error())));
+    const async::Instant deadline = async::later(async::MonoClock::now(), kStartLimit);
+    while (is_away(result) && async::MonoClock::now() < deadline) {
+        co_await async::sleep(kStartPause);
+        result = co_await ipc::snapshot(socket);
+    }
+    co_return result;
+}
 
 Task<HostResult<DesktopSnapshot>> sign_in(std::filesystem::path socket) {
     auto started = co_await ipc::request_action(std::move(socket), ipc::request::GoogleSignIn());
@@ -33,8 +54,11 @@ Task<HostResult<DesktopSnapshot>> save(Appearance appearance) {
 
 struct Start {
     const std::filesystem::path& socket;
+    const Host::StartDaemon& start_daemon;
 
-    auto operator()(job::LoadSnapshot) const { return ipc::snapshot(socket); }
+    auto operator()(job::LoadSnapshot job) const {
+        return load(socket, job.starts_daemon ? start_daemon : nullptr);
+    }
     auto operator()(job::Execute job) const { return ipc::execute(socket, std::move(job.command)); }
     auto operator()(job::SignIn) const { return sign_in(socket); }
     auto operator()(const job::LoadHistory& job) const {
@@ -44,10 +68,10 @@ struct Start {
 };
 
 // Always with an answer, for the state waits for it.
-Task<> answer(std::filesystem::path socket, Job job, Host::Deliver deliver) {
+Task<> answer(std::filesystem::path socket, Host::StartDaemon start_daemon, Job job, Host::Deliver deliver) {
     HostResult<DesktopSnapshot> result;
     try {
-        result = co_await std::visit(Start(socket), job);
+        result = co_await std::visit(Start(socket, start_daemon), job);
     } catch (const std::exception& fault) {
         result = std::unexpected(HostError(HostError::Service, fault.what()));
     }
@@ -82,9 +106,10 @@ struct Host::Thread {
     }
 };
 
-Host::Host(std::filesystem::path socket, Deliver deliver)
+Host::Host(std::filesystem::path socket, Deliver deliver, StartDaemon start_daemon)
     : socket_(std::move(socket)),
       deliver_(std::move(deliver)),
+      start_daemon_(std::move(start_daemon)),
       thread_(std::make_unique<Thread>()) {
     std::promise<void> ready;
     const auto is_ready = ready.get_future();
@@ -98,7 +123,7 @@ Host::~Host() {
 }
 
 void Host::start(Job job) {
-    run([this, job = std::move(job)] { return answer(socket_, job, deliver_); });
+    run([this, job = std::move(job)] { return answer(socket_, start_daemon_, job, deliver_); });
 }
 
 void Host::run(std::function<Task<>()> make) {

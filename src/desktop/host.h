@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <string>
 #include <thread>
 
 namespace pelisto::desktop {
@@ -17,7 +18,11 @@ public:
     // Gets each answer, on the host's own thread.
     using Deliver = std::function<void(Answer)>;
 
-    Host(std::filesystem::path socket, Deliver deliver);
+    // How to start a daemon where none runs, with a text for people if it can't be started. Empty where a
+    // person's own daemon is none of the window's business.
+    using StartDaemon = std::function<Result<void, std::string>()>;
+
+    Host(std::filesystem::path socket, Deliver deliver, StartDaemon start_daemon = {});
     Host(const Host&) = delete;
     Host& operator=(const Host&) = delete;
     ~Host();
@@ -32,6 +37,7 @@ private:
 
     std::filesystem::path socket_;
     Deliver deliver_;
+    StartDaemon start_daemon_;
     std::unique_ptr<Thread> thread_;
 };
 

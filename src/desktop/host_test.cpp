@@ -18,9 +18,11 @@ using async::Task;
 TEST(Host, BringsAnAnswerToEachJob) {
     const testing::TestFolder folder;
     const testing::LogCapture log;
-    std::promise<Answer> answers[2];
+    std::promise<Answer> answers[3];
     std::promise<Answer>* next = answers;
-    Host host(folder / "pelisto.sock", [&](Answer got) { (next++)->set_value(std::move(got)); });
+    Host host(
+        folder / "pelisto.sock", [&](Answer got) { (next++)->set_value(std::move(got)); },
+        [] { return std::unexpected("pelisto başlatılamadı."); });
     host.run([]() -> Task<> {
         throw std::runtime_error("a fault");
         co_return;
@@ -31,6 +33,8 @@ TEST(Host, BringsAnAnswerToEachJob) {
     EXPECT_EQ(got.result.error().text(), "Yerel servis bağlantısı: Servis çalışmıyor.");
     host.start(job::LoadSnapshot(4));
     answers[1].get_future().wait();
+    host.start(job::LoadSnapshot(5, true));
+    EXPECT_EQ(answers[2].get_future().get().result.error().text(), "pelisto başlatılamadı.");
     EXPECT_TRUE(log.contains("A task beside the window has failed"));
 }
 

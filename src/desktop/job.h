@@ -18,6 +18,7 @@ namespace job {
 // The generations tell an answer that has been overtaken from the one that is waited for.
 struct LoadSnapshot {
     std::uint64_t generation = 0;
+    bool starts_daemon = false;  // if none runs
 
     bool operator==(const LoadSnapshot&) const = default;
 };

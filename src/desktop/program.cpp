@@ -28,6 +28,22 @@ using Done = Result<void, std::string>;
 // How long the first window waits to hear whether the desktop is dark. Who has one answers at once.
 constexpr Duration kLookLimit = std::chrono::milliseconds(250);
 
+Done start_daemon(const std::string& command) {
+    const auto own = platform::program_file();
+    if (!own) return std::unexpected("Kurulum dizini bulunamadı. " + own.error().message());
+    const auto daemon = own->parent_path() / "pelisto";
+    const auto started = platform::start_detached(daemon, {command});
+    if (!started) return std::unexpected(daemon.string() + " başlatılamadı. " + started.error().message());
+    return {};
+}
+
+// Who has named a socket has a daemon of their own behind it, to try something out. Another one would work
+// on the person's real data.
+Host::StartDaemon way_to_start_daemon() {
+    if (environment_variable("PELISTO_SOCKET")) return {};
+    return [] { return start_daemon("start"); };
+}
+
 // Carries out what the program was started for.
 struct Program {
     ui_core::ReleaseProfile profile;
@@ -41,7 +57,8 @@ struct Program {
         const Toolkit toolkit(Toolkit::Screen::Person);
         if (!toolkit.has_screen()) return std::unexpected("the application window could not be created");
         Window window(Desktop::open(order.mode, profile, load_appearance().value_or(Appearance())),
-                      platform::local_socket_path(), loop.run(platform::desktop_look(kLookLimit)));
+                      platform::local_socket_path(), loop.run(platform::desktop_look(kLookLimit)),
+                      way_to_start_daemon());
         window.show();
         QApplication::exec();
         return {};
@@ -52,15 +69,7 @@ struct Program {
         const Toolkit toolkit(Toolkit::Screen::None);
         return render_proofs(*snapshot, profile, order.directory);
     }
-    Done operator()(const order::StartService& order) const {
-        const auto own = platform::program_file();
-        if (!own) return std::unexpected("Kurulum dizini bulunamadı. " + own.error().message());
-        const auto daemon = own->parent_path() / "pelisto";
-        const auto started = platform::start_detached(daemon, {order.command});
-        if (!started)
-            return std::unexpected(daemon.string() + " başlatılamadı. " + started.error().message());
-        return {};
-    }
+    Done operator()(const order::StartService& order) const { return start_daemon(order.command); }
     Done operator()(const order::StopService&) const {
         loop.run(platform::end_programs({"pelisto-desktop", "pelisto"}));
         return {};

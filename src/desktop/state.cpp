@@ -214,7 +214,13 @@ public:
 
     // ---- The daemon ----
 
-    Todo operator()(message::Refresh) { return refresh(); }
+    Todo operator()(message::Refresh asked) {
+        Todo todo = refresh(asked.starts_daemon);
+        const auto* failure = std::get_if<ipc::HostError>(&state_.fleet);
+        const bool is_away = failure && failure->kind == ipc::HostError::Connection;
+        if (todo.job && asked.starts_daemon && is_away) state_.fleet = Connecting();
+        return todo;
+    }
 
     Todo operator()(message::GoogleSignIn) {
         const auto* failure = std::get_if<ipc::HostError>(&state_.fleet);
@@ -303,10 +309,10 @@ private:
         return {.job = job::SaveAppearance(wanted)};
     }
 
-    Todo refresh() {
+    Todo refresh(bool starts_daemon = false) {
         if (state_.refreshing || state_.is_busy()) return {};
         state_.refreshing = true;
-        return {.job = job::LoadSnapshot(state_.generation)};
+        return {.job = job::LoadSnapshot(state_.generation, starts_daemon)};
     }
 
     Todo execute(DesktopCommand asked, std::optional<ui_core::UiState> next_ui = std::nullopt) {

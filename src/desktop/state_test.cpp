@@ -47,6 +47,13 @@ TEST(Desktop, FindsTheDaemonOrSaysWhyNot) {
     EXPECT_EQ(std::get<ipc::HostError>(desktop.fleet), signed_out);
     EXPECT_FALSE(desktop.is_ready());
 
+    home.answer(home.send(message::Refresh()).job,
+                std::unexpected(ipc::HostError(ipc::HostError::Connection)));
+    const Todo start = home.send(message::Refresh(true));
+    EXPECT_EQ(start.job, Job(job::LoadSnapshot(0, true)));
+    EXPECT_TRUE(std::holds_alternative<Connecting>(desktop.fleet)) << "it takes a moment";
+    home.answer(start.job, std::unexpected(signed_out));
+
     const Todo sign_in = home.send(message::GoogleSignIn());
     EXPECT_EQ(sign_in.job, Job(job::SignIn()));
     EXPECT_FALSE(home.send(message::GoogleSignIn()).job);

@@ -159,7 +159,7 @@ private:
     std::optional<Element> failure() const {
         const auto* failure = std::get_if<ipc::HostError>(&state_.fleet);
         if (!failure) return std::nullopt;
-        Element way_on = control("Yenile", message::Refresh());
+        Element way_on = control("Yenile", message::Refresh{.starts_daemon = true});
         if (failure->can_sign_in) {
             const auto sign_in = state_.is_busy() ? std::nullopt : std::optional(message::GoogleSignIn());
             way_on = control("Google ile giriş yap", sign_in, true);

@@ -65,11 +65,14 @@ QPalette qt_palette(const style::Theme& theme) {
 
 }  // namespace
 
-Window::Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look)
+Window::Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look,
+               Host::StartDaemon start_daemon)
     : state_(std::move(state)),
       tree_([this](const ui::Message& message) { send(message); }),
-      host_(std::move(socket),
-            [this](Answer answer) { call([this, answer = std::move(answer)] { send(answer); }); }) {
+      host_(
+          std::move(socket),
+          [this](Answer answer) { call([this, answer = std::move(answer)] { send(answer); }); },
+          std::move(start_daemon)) {
     tree_.setWindowTitle("Pelisto");
     tree_.setWindowIcon(our_icon(palette_.theme({}, {})));
     tree_.setMinimumSize(kSmallest);
@@ -87,7 +90,7 @@ Window::Window(Desktop state, std::filesystem::path socket, std::optional<platfo
 
 void Window::show() {
     tree_.show();
-    send(ui::message::Refresh());
+    send(ui::message::Refresh{.starts_daemon = true});
     refresh_.start();
     host_.run([this] {
         return platform::follow_desktop_look(

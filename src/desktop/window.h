@@ -20,7 +20,8 @@ namespace pelisto::desktop {
 class Window {
 public:
     // With the look of the desktop around it, if that is known: or it would change before the person's eyes.
-    Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look = {});
+    Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look = {},
+           Host::StartDaemon start_daemon = {});
 
     void show();
 

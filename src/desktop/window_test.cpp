@@ -60,7 +60,13 @@ protected:
     std::optional<Daemon> daemon{socket};
     const Toolkit toolkit{Toolkit::Screen::None};
     async::Loop clocks;
-    Window window{Desktop::open(ui::Mode::Desktop, ui_core::ReleaseProfile::BatteryV1, {}), socket};
+    Window window{Desktop::open(ui::Mode::Desktop, ui_core::ReleaseProfile::BatteryV1, {}),
+                  socket,
+                  {},
+                  [this]() -> Result<void, std::string> {
+                      daemon.emplace(socket);
+                      return {};
+                  }};
     Person person{window};
 };
 
@@ -71,8 +77,7 @@ TEST_F(OpenWindow, SpeaksWithADaemonThatComesAndGoes) {
 
     daemon.reset();
     EXPECT_TRUE(person.sees("Yerel servis bağlantısı: Servis çalışmıyor."));
-    daemon.emplace(socket);
-    person.click("Yenile");
+    person.click("Yenile");  // which starts it
     EXPECT_TRUE(person.sees("Tablet"));
 }
 

@@ -31,11 +31,6 @@ DeviceRecord* find(Devices& devices, const model::DeviceId& id) {
     return found == devices.end() ? nullptr : &*found;
 }
 
-bool is_revoked(const Devices& devices, const model::DeviceId& id) {
-    return std::ranges::any_of(
-        devices, [&](const DeviceRecord& each) { return each.id == id && each.fields.revoked; });
-}
-
 // Puts this device's own record into the list, with what the account knows better.
 EngineResult<void> merge(Devices& devices, const DeviceRecord& local) {
     DeviceRecord* known = find(devices, local.id);
@@ -135,6 +130,11 @@ Task<EngineResult<void>> work(Workplace& workplace, AccountContext account, asyn
 }
 
 }  // namespace
+
+bool is_revoked(const Devices& devices, const model::DeviceId& id) {
+    return std::ranges::any_of(
+        devices, [&](const DeviceRecord& each) { return each.id == id && each.fields.revoked; });
+}
 
 void Workplace::show_fleet(const Devices& devices, const std::vector<model::BatterySource>& batteries,
                            const OwnState& own, Timestamp now) {

@@ -39,6 +39,9 @@ struct Workplace {
     void clear();  // of the last account
 };
 
+// Whether the account has put this device out of its fleet.
+bool is_revoked(const std::vector<model::DeviceRecord>& devices, const model::DeviceId& id);
+
 struct AccountToServe {
     std::string account;
     cloud::FirestoreFleetRepository repository;

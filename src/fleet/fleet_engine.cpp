@@ -111,6 +111,18 @@ void FleetEngine::set_health(FleetHealth health) {
     health_.set(std::move(health));
 }
 
+// The account that this device worked for last may have put it out, before this start.
+Task<> FleetEngine::show_signed_out() {
+    FleetHealth health{.state = FleetHealth::SignedOut};
+    if (workplace_.ports.inventory) {
+        const auto devices = co_await workplace_.ports.inventory->load_latest();
+        if (devices && is_revoked(*devices, workplace_.device.id)) {
+            health.error = EngineError::LocalIdentityRevoked();
+        }
+    }
+    set_health(std::move(health));
+}
+
 Task<EngineResult<void>> FleetEngine::run(CancelToken stop) {
     const Reset reset{*this};
     User user = services_.auth->user();
@@ -123,7 +135,7 @@ Task<EngineResult<void>> FleetEngine::run(CancelToken stop) {
             const auto ended = co_await run_offline(*remembered, stop);
             if (!ended) co_return ended;
         } else {
-            if (health_.get().state != FleetHealth::SignedOut) set_health({.state = FleetHealth::SignedOut});
+            if (health_.get().state != FleetHealth::SignedOut) co_await show_signed_out();
             const auto event = co_await async::select_fair(
                 stop.cancelled(), user.changed(),
                 async::when(!offline_account_.closed(), offline_account_.changed()));

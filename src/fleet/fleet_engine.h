@@ -40,6 +40,7 @@ private:
                 const async::WatchReader<std::optional<std::string>>& offline_account);
 
     void set_health(FleetHealth health);
+    async::Task<> show_signed_out();
 
     async::Task<> run_user(std::string account, async::CancelToken stop);
     async::Task<engine::EngineResult<void>> run_offline(std::string account, async::CancelToken stop);

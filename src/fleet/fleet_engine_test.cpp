@@ -412,6 +412,11 @@ Task<> be_revoked(TestFleet& fleet) {
     EXPECT_FALSE(desk.services.auth->user().get());
     EXPECT_FALSE(desk.store->token);
 
+    desk.running.reset();
+    co_await desk.start();
+    co_await async::sleep(1s);
+    EXPECT_EQ(desk.handle->health.get().error, EngineError::LocalIdentityRevoked()) << "after a start, too";
+
     // Nor does it work on without the cloud, from what it remembers.
     fleet.cloud().reachable = false;
     desk.offline.set("ada");

@@ -20,6 +20,9 @@ public:
     // Empty for an account without one.
     async::Task<Result<std::vector<model::DeviceRecord>, std::string>> load(std::string_view account) const;
 
+    // The list that was kept last, of whichever account. Empty where there is none.
+    async::Task<Result<std::vector<model::DeviceRecord>, std::string>> load_latest() const;
+
     // Without the devices' push tokens and places. After a failure the old list is still there.
     async::Task<Result<void, std::string>> store(std::string_view account,
                                                  std::vector<model::DeviceRecord> devices) const;

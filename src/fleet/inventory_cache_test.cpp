@@ -24,12 +24,14 @@ async::Task<> keep_inventories() {
     with_secrets[0].fields.last_location.emplace();
 
     EXPECT_EQ(co_await cache.load("ada"), Devices());
+    EXPECT_EQ(co_await cache.load_latest(), Devices());
     EXPECT_TRUE(co_await cache.store("ada", with_secrets));
     EXPECT_EQ(co_await cache.load("ada"), devices);
     EXPECT_EQ(co_await cache.load("Ada"), Devices());
     const std::string file =
         "fdee430d40bd57deeac186cd9790033d0f06f909a8806e7ce6e717ab7c7d5029.inventory.json";
     EXPECT_EQ(folder.names(), std::vector{file});
+    EXPECT_EQ(co_await cache.load_latest(), devices);
 
     Devices invalid = devices;
     invalid[1].fields.name.clear();

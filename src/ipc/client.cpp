@@ -97,7 +97,10 @@ constinit const json::Record CommandRequest::json_table{"CommandRequest",
                                                         }};
 
 std::string text_of(const std::error_code& error) {
-    if (error == std::errc::no_such_file_or_directory) return "Servis çalışmıyor.";
+    // One that was killed has left its socket behind.
+    const bool is_away =
+        error == std::errc::no_such_file_or_directory || error == std::errc::connection_refused;
+    if (is_away) return "Servis çalışmıyor.";
     return error.message();
 }
 

@@ -13,7 +13,8 @@ std::string LinkError::text() const {
         case TimedOut: return "Link operation timed out";
         case RouteOverflow: return "Feature subscription overflowed";
         case InvalidCache: return "Fleet cache authentication failed";
-        case Io: return detail;
+        case LostKey:
+        case Io: break;
     }
     return detail;
 }

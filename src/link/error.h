@@ -19,6 +19,7 @@ struct LinkError {
         TimedOut,
         RouteOverflow,  // a feature did not take new peers fast enough
         InvalidCache,   // the file of known peers is damaged, or was signed by another key
+        LostKey,        // that of this device is damaged, or opens for nobody any more
         Io              // the disk, in the system's words
     };
 
@@ -28,7 +29,7 @@ struct LinkError {
     bool operator==(const LinkError&) const = default;
 
     Kind kind;
-    std::string detail;  // of InvalidInput, Transport, Protocol, Io; the reason's name for Goodbye
+    std::string detail;  // of InvalidInput, Transport, Protocol, LostKey, Io; the reason's name for Goodbye
 };
 
 template <class T>

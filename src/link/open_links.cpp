@@ -22,7 +22,10 @@ LinkResult<OfflinePeerCache> cache_of(const std::filesystem::path& folder, const
 
 async::Task<LinkResult<Ed25519Seed>> own_key(std::shared_ptr<const platform::LinkKeyStore> keys) {
     auto key = co_await keys->load_or_create();
-    if (!key) co_return std::unexpected(LinkError(LinkError::Io, key.error().text()));
+    if (!key) {
+        const auto kind = key.error().is_lasting ? LinkError::LostKey : LinkError::Io;
+        co_return std::unexpected(LinkError(kind, key.error().text()));
+    }
     co_return *key;
 }
 

@@ -51,6 +51,8 @@ struct RunSetupStep {
 
 // Every 1.4 seconds, and when a person asks for it.
 struct Refresh {
+    bool starts_daemon = false;  // if none runs
+
     bool operator==(const Refresh&) const = default;
 };
 struct GoogleSignIn {
