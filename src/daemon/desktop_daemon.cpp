@@ -152,6 +152,7 @@ DesktopDaemon::State::State(EngineResult<DesktopSession> opened, const std::file
     opened = restricted(std::move(opened));
     const EngineResult<void> started =
         opened ? set_up(*std::move(opened), preferences.parent_path()) : failure(opened);
+    if (!started) log::error(kTarget, "Account unavailable", {{"error", started.error().text()}});
 
     auto [windows, requests] = async::queue<UiRequest>(kMostUiRequests);
     ui_requests.emplace(std::move(requests));

@@ -50,7 +50,7 @@ Task<> run_without_a_session() {
     scene.daemon.shutdown_token().cancel();
     co_await scene.running;
     EXPECT_THAT(device.folder.names(), IsEmpty());
-    EXPECT_THAT(log.lines(), IsEmpty());
+    EXPECT_THAT(log.lines(), ElementsAre(::testing::HasSubstr("desktop.json cannot be opened")));
 }
 
 TEST(DesktopDaemon, SaysWhatIsWrongWithoutASession) {

@@ -296,13 +296,13 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::wait_incoming(mo
 async::Task<> QuicLinkSession::wake_then_wait(model::DeviceId peer, bool wake, Duration delay) {
     if (wake && wake_ && !config_.offline) {
         co_await async::sleep(delay);
-        if (reserve_wake(peer)) {
-            endpoint_.look_again();  // as the woken one does: both may pause before they try the relay again
-            const auto sent = co_await wake_(peer);
-            if (!sent) {
-                wakes_.erase(peer);
-                log::debug(kTarget, "Could not send link wake", {{"error", sent.error().text()}});
-            }
+        // The last one may have led to a link that is dead by now.
+        while (!reserve_wake(peer)) co_await async::sleep_until(wakes_.at(peer) + kWakePause);
+        endpoint_.look_again();  // as the woken one does: both may pause before they try the relay again
+        const auto sent = co_await wake_(peer);
+        if (!sent) {
+            wakes_.erase(peer);
+            log::debug(kTarget, "Could not send link wake", {{"error", sent.error().text()}});
         }
     }
     co_await async::sleep_until(async::Instant::max());

@@ -123,6 +123,10 @@ Task<> connect() {
     EXPECT_EQ(absent.error().kind, LinkError::TimedOut);
     EXPECT_EQ(*wakes, std::vector<double>{2});
     EXPECT_EQ(seconds_since(start), 20);
+    // Again, as soon as half a minute has passed.
+    const auto still_absent = co_await two->ensure_connected(devices.id(3), true);
+    EXPECT_FALSE(still_absent);
+    EXPECT_EQ(*wakes, (std::vector<double>{2, 32}));
     const auto self = co_await two->ensure_connected(devices.id(2), true);
     EXPECT_EQ(self.error().kind, LinkError::Revoked);
 
