@@ -83,6 +83,26 @@ TEST(Firestore, SignsNobodyOutWhenItRefusesEverything) {
     play(be_refused_for_an_hour);
 }
 
+// A proxy that wants a password of its own answers in place of the identity service, too.
+Task<> be_refused_by_a_stranger(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    for (const int status : {400, 401, 403}) {
+        fleet.cloud().between = [status](const small_cloud::Request&) {
+            return std::optional(small_cloud::Response{.status = status, .body = "<html>"});
+        };
+        if (status != 400) EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable");
+        co_await async::sleep(std::chrono::hours(1));  // the token is to be renewed
+        EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable") << status;
+        fleet.cloud().between = nullptr;
+        EXPECT_TRUE(co_await store.get(epoch, kDevice));
+    }
+}
+
+TEST(Firestore, TakesNoStrangerForTheIdentityService) {
+    play(be_refused_by_a_stranger);
+}
+
 // Only some requests fail: then nothing has been away.
 Task<> fail_now_and_then(TestFleet& fleet) {
     const Firestore store = fleet.device().firestore();
