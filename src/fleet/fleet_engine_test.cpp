@@ -244,10 +244,13 @@ Task<> outlive_an_outage(TestFleet& fleet) {
                                                   {.status = 401},
                                                   {.status = 403},
                                                   {.status = 302},
+                                                  {.status = 407, .body = "<html>"},
                                                   {.body = "<html>"}}) {
         for (const Duration length : {Duration(10s), Duration(10min), Duration(1h)}) {
+            const bool for_all = length != 10min;  // or for the document store alone
             fleet.cloud().between = [&](const small_cloud::Request& request) {
-                return request.name.contains("documents") ? std::optional(nonsense) : std::nullopt;
+                const bool is_hit = for_all || request.name.contains("documents");
+                return is_hit ? std::optional(nonsense) : std::nullopt;
             };
             co_await async::sleep(length / 2);
             desk.set_level(--level);
