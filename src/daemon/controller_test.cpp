@@ -216,7 +216,8 @@ Task<> open_ssh_beside_silent_device() {
     account.context.link = links;
     desk.sources.show_fleet();
     std::vector devices{account.context.local};
-    for (const int peer : {2, 3}) devices.push_back({model::device_id(peer), {.capabilities = {kTerminalHost}}});
+    for (const int peer : {2, 3})
+        devices.push_back({model::device_id(peer), {.capabilities = {kTerminalHost}}});
     account.devices.set(devices);
 
     auto given_up = async::start(why_no_ssh(*desk.controller, model::device_id(2)));
