@@ -50,18 +50,19 @@ CloudResult<std::optional<Document>> read_batch(const json::Value& answer, const
 }
 
 // Where people have to sign in to a network first, that answers everything itself: with a redirect, or with a
-// page for the browser.
+// page for the browser. So do proxies.
 bool is_of_a_stranger(const HttpResponse& answer) {
     if (answer.status >= 300 && answer.status < 400) return true;
     const std::size_t start = answer.body.find_first_not_of(" \t\r\n");
     const bool is_page = start != std::string::npos && answer.body[start] == '<';
-    return is_page && (answer.status < 300 || answer.status == 404);  // others say enough
+    return is_page && answer.status != 401 && answer.status != 403;  // which a new token may end
 }
 
-// Without a token nobody can ask, whatever the identity service has said in its place.
-CloudFailure without_token(const CloudFailure& failure) {
+// Without a token nobody can ask, whatever the identity service, or a stranger, has said in its place.
+CloudFailure without_token(const CloudFailure& failure, bool is_signed_in) {
     switch (failure.kind) {
         case CloudFailure::Unauthorized:
+            return is_signed_in ? CloudFailure(CloudFailure::NetworkUnavailable) : failure;
         case CloudFailure::InvalidRefreshToken:
         case CloudFailure::Conflict:
         case CloudFailure::CredentialStorage: return failure;
@@ -117,14 +118,18 @@ async::Task<CloudResult<HttpResponse>> Firestore::send(std::uint64_t epoch, Http
 }
 
 async::Task<CloudResult<HttpResponse>> Firestore::ask(std::uint64_t epoch, HttpRequest request) const {
+    const auto is_signed_in = [&] {
+        const auto user = session_->user();
+        return session_->epoch() == epoch && user.get() && user.get()->user_id == user_id_;
+    };
     // In tasks of their own: whoever follows a list may not be asked for a while, since its owner waits for
     // another request, and must not keep the session from that one.
     auto token = co_await async::start(session_->token(epoch, user_id_));
-    if (!token) co_return std::unexpected(without_token(token.error()));
+    if (!token) co_return std::unexpected(without_token(token.error(), is_signed_in()));
     auto answer = co_await ask_with(*token, request);
     if (!answer && answer.error() == CloudFailure::Unauthorized && session_->epoch() == epoch) {
         token = co_await async::start(session_->replace_token(epoch, *std::move(token)));
-        if (!token) co_return std::unexpected(without_token(token.error()));
+        if (!token) co_return std::unexpected(without_token(token.error(), is_signed_in()));
         answer = co_await ask_with(*std::move(token), std::move(request));
         if (!answer && answer.error() == CloudFailure::Unauthorized) {
             answer = std::unexpected(CloudFailure::NetworkUnavailable);

@@ -41,9 +41,10 @@ Task<> meet_refusals() {
     for (const Case& each :
          {Case{403, json, 404, "RuleDenied", 2}, Case{403, json, 500, "RuleDenied", 2},
           Case{403, page, 403, "", 4}, Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3},
-          Case{409, page, 0, "Conflict", 1}, Case{400, page, 0, "Unexpected", 1},
-          Case{503, page, 0, "NetworkUnavailable", 1}, Case{302, "", 0, "NetworkUnavailable", 1},
-          Case{200, page, 0, "NetworkUnavailable", 1}, Case{404, page, 0, "NetworkUnavailable", 1}}) {
+          Case{409, json, 0, "Conflict", 1}, Case{400, json, 0, "Unexpected", 1},
+          Case{407, page, 0, "NetworkUnavailable", 1}, Case{503, page, 0, "NetworkUnavailable", 1},
+          Case{302, "", 0, "NetworkUnavailable", 1}, Case{200, page, 0, "NetworkUnavailable", 1},
+          Case{404, page, 0, "NetworkUnavailable", 1}}) {
         TestFleet fleet;
         co_await fleet.start();
         const Firestore store = fleet.device().firestore();
@@ -81,6 +82,26 @@ Task<> be_refused_for_an_hour(TestFleet& fleet) {
 
 TEST(Firestore, SignsNobodyOutWhenItRefusesEverything) {
     play(be_refused_for_an_hour);
+}
+
+// A proxy that wants a password of its own answers in place of the identity service, too.
+Task<> be_refused_by_a_stranger(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    for (const int status : {400, 401, 403}) {
+        fleet.cloud().between = [status](const small_cloud::Request&) {
+            return std::optional(small_cloud::Response{.status = status, .body = "<html>"});
+        };
+        if (status != 400) EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable");
+        co_await async::sleep(std::chrono::hours(1));  // the token is to be renewed
+        EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable") << status;
+        fleet.cloud().between = nullptr;
+        EXPECT_TRUE(co_await store.get(epoch, kDevice));
+    }
+}
+
+TEST(Firestore, TakesNoStrangerForTheIdentityService) {
+    play(be_refused_by_a_stranger);
 }
 
 // Only some requests fail: then nothing has been away.

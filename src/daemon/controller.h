@@ -124,11 +124,15 @@ private:
     async::Task<Answer> wait_for(Shows shows) const;
     Answer current() const;
 
+    struct ShellQuestions {
+        async::Mutex turn;
+        async::TaskSet<> withdrawals;  // for people here who have given up
+    };
+
     const Parts parts_;
     async::Mutex editing_fleet_;
     async::Mutex account_lock_;  // held while the preferences or the whole account are changed
-    std::map<model::DeviceId, async::Mutex> asking_for_shell_;
-    async::TaskSet<> withdrawing_questions_;  // of people who have given up
+    std::map<model::DeviceId, ShellQuestions> shell_questions_;  // of each device's person
 };
 
 }  // namespace pelisto::daemon

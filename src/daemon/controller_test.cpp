@@ -208,5 +208,29 @@ TEST(Controller, SaysWhyThereIsNoWayToAShell) {
     play(open_ssh());
 }
 
+// A question that can't be taken back there is none of the other devices' business.
+Task<> open_ssh_beside_silent_device() {
+    Desk desk(ReleaseProfile::Full, Terminals());
+    auto& account = desk.sources.test_account;
+    const auto links = std::make_shared<link::testing::PlayedLinks>();
+    account.context.link = links;
+    desk.sources.show_fleet();
+    std::vector devices{account.context.local};
+    for (const int peer : {2, 3})
+        devices.push_back({model::device_id(peer), {.capabilities = {kTerminalHost}}});
+    account.devices.set(devices);
+
+    auto given_up = async::start(why_no_ssh(*desk.controller, model::device_id(2)));
+    co_await async::sleep(std::chrono::seconds(1));
+    links->links.at(model::device_id(2))->stalls = true;
+    given_up.stop();
+    const auto other = co_await async::with_timeout(std::chrono::minutes(1),
+                                                    why_no_ssh(*desk.controller, model::device_id(3)));
+    EXPECT_EQ(other, "Operation timed out") << "its person was never asked";
+}
+TEST(Controller, AsksForShellsBesideASilentDevice) {
+    play(open_ssh_beside_silent_device());
+}
+
 }  // namespace
 }  // namespace pelisto::daemon

@@ -63,13 +63,14 @@ Task<ipc::CommandResult<std::unique_ptr<SshStream>>> Controller::open_ssh(Device
     const link::LinkLease lease = (*link)->lease();
 
     // The peer refuses a question while its person has another one of ours to answer.
-    const auto turn = co_await asking_for_shell_[peer].lock();
-    while (withdrawing_questions_.size() > 0) co_await withdrawing_questions_.next();
+    ShellQuestions& questions = shell_questions_[peer];
+    const auto turn = co_await questions.turn.lock();
+    while (questions.withdrawals.size() > 0) co_await questions.withdrawals.next();
 
     engine::ClientRoutes routes = parts_.terminals->routes;
     auto route = routes.claim(*link);
     if (!route) co_return std::unexpected(route.error().text());
-    auto stream = co_await terminal::open(*link, *route, withdrawing_questions_);
+    auto stream = co_await terminal::open(*link, *route, questions.withdrawals);
     if (!stream) co_return std::unexpected(stream.error().text());
     co_return std::make_unique<OpenSshStream>(*std::move(stream));
 }

@@ -244,16 +244,20 @@ Task<> outlive_an_outage(TestFleet& fleet) {
                                                   {.status = 401},
                                                   {.status = 403},
                                                   {.status = 302},
+                                                  {.status = 407, .body = "<html>"},
                                                   {.body = "<html>"}}) {
-        for (const Duration length : {Duration(10s), Duration(10min), Duration(1h)}) {
+        for (const Duration length : {Duration(10s), Duration(123s), Duration(1h)}) {
+            const bool for_all = length != 123s;  // or for the document store alone
             fleet.cloud().between = [&](const small_cloud::Request& request) {
-                return request.name.contains("documents") ? std::optional(nonsense) : std::nullopt;
+                const bool is_hit = for_all || request.name.contains("documents");
+                return is_hit ? std::optional(nonsense) : std::nullopt;
             };
             co_await async::sleep(length / 2);
             desk.set_level(--level);
             co_await async::sleep(length / 2);
             fleet.cloud().between = nullptr;
             const Timestamp back = async::utc_now();
+            EXPECT_TRUE(co_await cloud::heartbeat(fleet.device(2), device_id(2), back, {})) << "the phone's";
             co_await async::sleep(10s);
             const std::string what = std::to_string(nonsense.status) + " for " + std::to_string(length / 1s);
             EXPECT_TRUE(follows) << what;

@@ -176,6 +176,7 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
     bool devices_away = false;
     bool batteries_away = false;
     bool alerts_away = false;
+    bool was_away = false;  // since the cloud was there again the last time
     async::Interval tick(account_.offline ? kReaderPause : seconds(1));
     follow();
     own_battery_.open_if_due();
@@ -208,10 +209,12 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
                 accessories_.open_if_due();
             }));
         if (ended) co_return *std::move(ended);
+        was_away |= devices_away;
         if (back.has_changed()) {
             back.get_and_mark();
+            devices_away = false;  // a list that is as before doesn't come again
             // Others may have missed this device while it was without the cloud.
-            if (std::exchange(devices_away, false)) next_heartbeat_ = MonoClock::now();
+            if (std::exchange(was_away, false)) next_heartbeat_ = MonoClock::now();
         }
         co_await finish_turn();
     }

@@ -24,6 +24,7 @@ struct PlayedLink final : PeerLink {
     LinkLease lease() override { return leased; }
     std::optional<model::LinkPath> path() const override { return std::nullopt; }
     async::Task<LinkResult<void>> send(proto::Body message) override {
+        if (stalls) co_await ended.cancelled();
         if (open) sent.push_back(std::move(message));
         co_return open ? LinkResult<void>() : std::unexpected(LinkError(LinkError::Closed));
     }
@@ -47,6 +48,7 @@ struct PlayedLink final : PeerLink {
 
     model::DeviceId device;
     bool open = true;
+    bool stalls = false;  // the peer is gone, and nobody has noticed yet
     LinkLease leased = std::make_shared<int>();
     std::vector<proto::Body> sent;
     LinkRouter router{{.body = v1::Hello()}, {}};  // of what the peer sends
