@@ -17,9 +17,11 @@ void append(Bytes& bytes, std::string_view text) {
     bytes.insert(bytes.end(), text.begin(), text.end());
 }
 
-// Nobody may wait for the result any more when the person has opened their keyring, or has not.
+// Nobody may wait for the result any more when the person has opened their keyring, or has not. One that
+// stays closed is asked again and again, and is no news.
 template <class T>
-CloudResult<T> result_of(Result<T, platform::ProtectionError> result) {
+CloudResult<T> result_of(Result<T, platform::ProtectionError> result, std::atomic<bool>& has_refused) {
+    const bool had_refused = has_refused.exchange(!result);
     if (result) {
         if constexpr (std::is_void_v<T>) {
             return {};
@@ -27,7 +29,8 @@ CloudResult<T> result_of(Result<T, platform::ProtectionError> result) {
             return *std::move(result);
         }
     }
-    log::warn("pelisto_cloud::auth", "The keyring refused", {{"error", result.error().text()}});
+    const auto tell = had_refused ? log::debug : log::warn;
+    tell("pelisto_cloud::auth", "The keyring refused", {{"error", result.error().text()}});
     return std::unexpected(CloudFailure::CredentialStorage);
 }
 
@@ -55,14 +58,16 @@ DesktopRefreshTokenStore::Created DesktopRefreshTokenStore::create(
 }
 
 async::Task<CloudResult<std::optional<std::string>>> DesktopRefreshTokenStore::read() {
-    co_return co_await async::run_patiently(
-        [keyring = keyring_, name = target_] { return result_of(keyring->read(name)); });
+    co_return co_await async::run_patiently([keyring = keyring_, name = target_, has_refused = has_refused_] {
+        return result_of(keyring->read(name), *has_refused);
+    });
 }
 
 async::Task<CloudResult<void>> DesktopRefreshTokenStore::replace(std::optional<std::string> token) {
-    co_return co_await async::run_patiently([keyring = keyring_, name = target_, token = std::move(token)] {
-        return result_of(token ? keyring->keep(name, *token) : keyring->remove(name));
-    });
+    co_return co_await async::run_patiently(
+        [keyring = keyring_, name = target_, has_refused = has_refused_, token = std::move(token)] {
+            return result_of(token ? keyring->keep(name, *token) : keyring->remove(name), *has_refused);
+        });
 }
 
 }  // namespace pelisto::cloud

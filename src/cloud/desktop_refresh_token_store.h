@@ -5,6 +5,7 @@
 #include "cloud/installed_client.h"
 #include "platform/keyring.h"
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -40,6 +41,7 @@ private:
 
     const std::string target_;
     const std::shared_ptr<platform::Keyring> keyring_;
+    const std::shared_ptr<std::atomic<bool>> has_refused_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 }  // namespace pelisto::cloud

@@ -19,7 +19,7 @@ FirebaseAuthSession::FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<
       http_(std::move(http)),
       store_(std::move(store)),
       memory_(std::move(memory)),
-      identity_(config_, *http_) {}
+      identity_(config_, *http_, clock_) {}
 
 // ---- Signing in ----
 

@@ -249,7 +249,9 @@ Task<> restore_sessions() {
     EXPECT_EQ(failure_of(co_await next->restore()), "NetworkUnavailable");
     EXPECT_EQ(test.store->token, remembered);
     test.cloud.take_log();
+    test.cloud.documents.ahead = -3h;
     EXPECT_EQ(co_await next->restore(), kAdaUser);
+    EXPECT_LT(next->clock().now(), async::utc_now() - 2h) << "the cloud's time, from the first moment on";
     EXPECT_EQ(next->user().get(), kAdaUser);
     EXPECT_EQ(next->epoch(), 1);
     EXPECT_NE(test.store->token, remembered);

@@ -7,9 +7,9 @@
 
 namespace pelisto::cloud {
 
-// The one clock of the fleet: that of the document store, as its answers tell it. The own clocks of devices
-// may be hours off, so whatever is stored with a time, and whatever is judged by a stored one, goes by this.
-// Until there was an answer it is this machine's own.
+// The one clock of the fleet: that of the cloud, as its answers tell it. The own clocks of devices may be
+// hours off, so whatever is stored with a time, and whatever is judged by a stored one, goes by this. Until
+// there was an answer it is this machine's own.
 class FleetClock {
 public:
     Timestamp now() const { return at(async::MonoClock::now()); }

@@ -16,7 +16,8 @@ Task<> meet_wrong_clocks(TestFleet& fleet) {
     const FirestoreFleetRepository repository = fleet.device();
     const auto error = [&] { return repository.now() - fleet.cloud().documents.now(); };
     fleet.move_clock(-3h);
-    EXPECT_EQ(error(), -3h) << "nothing better is known";
+    EXPECT_EQ(FleetClock().now() - fleet.cloud().documents.now(), -3h) << "nothing better is known";
+    EXPECT_EQ(error(), 0s) << "the sign-in told it";
     const async::Instant later = async::MonoClock::now() + 5s;
     EXPECT_EQ(repository.clock().moment_of(repository.clock().at(later)), later);
 

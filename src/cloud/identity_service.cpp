@@ -78,6 +78,17 @@ HttpRequest IdentityService::identity_call(std::string_view operation, const jso
     return post_json(std::move(url), body);
 }
 
+// What a session does first may rest on the time, before the document store was asked for anything.
+template <class T>
+async::Task<CloudResult<T>> IdentityService::ask(HttpRequest request) {
+    const async::Instant asked = async::MonoClock::now();
+    auto response = checked(co_await http_.send(std::move(request)), ErrorForm::IdentityService);
+    if (!response) co_return failure(response);
+    auto answer = read_json<T>(*response);
+    if (answer && response->date) clock_.hear(*response->date, asked);
+    co_return answer;
+}
+
 async::Task<CloudResult<Session>> IdentityService::sign_in(Credential kind, std::string credential) {
     const bool is_custom = kind == Credential::CustomToken;
     json::Value body;
@@ -90,9 +101,8 @@ async::Task<CloudResult<Session>> IdentityService::sign_in(Credential kind, std:
     }
 
     const async::Instant start = async::MonoClock::now();
-    auto response = co_await fetch<SignInResponse>(
-        http_, identity_call(is_custom ? "accounts:signInWithCustomToken" : "accounts:signInWithIdp", body),
-        ErrorForm::IdentityService);
+    auto response = co_await ask<SignInResponse>(
+        identity_call(is_custom ? "accounts:signInWithCustomToken" : "accounts:signInWithIdp", body));
     if (!response) co_return failure(response);
     auto tokens = Tokens::create(std::move(response->id_token), std::move(response->refresh_token),
                                  response->expires_in, start);
@@ -114,8 +124,7 @@ async::Task<CloudResult<SignedInUser>> IdentityService::look_up(std::string id_t
                                                                 std::optional<std::string> expected_user) {
     json::Value body;
     body["idToken"] = std::move(id_token);
-    auto accounts =
-        co_await fetch<Accounts>(http_, identity_call("accounts:lookup", body), ErrorForm::IdentityService);
+    auto accounts = co_await ask<Accounts>(identity_call("accounts:lookup", body));
     if (!accounts) co_return failure(accounts);
     if (accounts->users.size() != 1) co_return std::unexpected(CloudFailure::InvalidData);
     Account& account = accounts->users.front();
@@ -131,11 +140,8 @@ async::Task<CloudResult<IdentityService::Refreshed>> IdentityService::exchange_r
     Url url = config_.secure_token;
     url.append_query("key", config_.api_key);
     const async::Instant start = async::MonoClock::now();
-    auto response = co_await fetch<RefreshResponse>(
-        http_,
-        post_form(std::move(url),
-                  {{"grant_type", "refresh_token"}, {"refresh_token", std::move(refresh_token)}}),
-        ErrorForm::IdentityService);
+    auto response = co_await ask<RefreshResponse>(post_form(
+        std::move(url), {{"grant_type", "refresh_token"}, {"refresh_token", std::move(refresh_token)}}));
     if (!response) co_return failure(response);
     if (trim(response->user_id).empty()) co_return std::unexpected(CloudFailure::InvalidData);
     auto tokens = Tokens::create(std::move(response->id_token), std::move(response->refresh_token),

@@ -2,6 +2,7 @@
 
 #include "async/task.h"
 #include "cloud/config.h"
+#include "cloud/fleet_clock.h"
 #include "cloud/http.h"
 #include "cloud/tokens.h"
 #include "model/signed_in_user.h"
@@ -25,8 +26,11 @@ struct Session {
 // The service that knows the accounts. It only asks; what becomes of the answers is FirebaseAuthSession's.
 class IdentityService {
 public:
-    // Both have to outlive it.
-    IdentityService(const FirebaseConfig& config, HttpTransport& http) : config_(config), http_(http) {}
+    // All have to outlive it. The clock is told the time of its answers.
+    IdentityService(const FirebaseConfig& config, HttpTransport& http, FleetClock& clock)
+        : config_(config),
+          http_(http),
+          clock_(clock) {}
 
     async::Task<CloudResult<Session>> sign_in(Credential kind, std::string credential);
 
@@ -42,10 +46,13 @@ public:
     async::Task<CloudResult<Refreshed>> exchange_refresh(std::string refresh_token);
 
 private:
+    template <class T>
+    async::Task<CloudResult<T>> ask(HttpRequest request);
     HttpRequest identity_call(std::string_view operation, const json::Value& body) const;
 
     const FirebaseConfig& config_;
     HttpTransport& http_;
+    FleetClock& clock_;
 };
 
 }  // namespace pelisto::cloud

@@ -65,8 +65,7 @@ Task<EngineResult<void>> restore_account(std::shared_ptr<OfflineAccount> account
     if (restored) co_return EngineResult<void>();
     switch (restored.error().kind) {
         case cloud::CloudFailure::NetworkUnavailable: co_return std::unexpected(restored.error());
-        case cloud::CloudFailure::CredentialStorage:
-            co_return std::unexpected(EngineError::Temporary("credential store unavailable"));
+        case cloud::CloudFailure::CredentialStorage: co_return std::unexpected(engine::kKeyringClosed);
         default: co_return std::unexpected(EngineError::LocalSetup("could not restore desktop account"));
     }
 }

@@ -15,8 +15,8 @@ using namespace std::chrono_literals;
 constexpr std::string_view kTarget = "pelisto_engine::supervisor";
 constexpr Duration kFirstDelay = 1s;
 constexpr Duration kLongestDelay = 300s;
-constexpr Duration kLongestWithoutCloud = 30s;  // perhaps nobody else asks whether it is there again
-constexpr Duration kGoodRun = 60s;              // after which a failure counts as the first one
+constexpr Duration kLongestWhileAway = 30s;  // perhaps nobody else asks whether it is there again
+constexpr Duration kGoodRun = 60s;           // after which a failure counts as the first one
 
 using Health = FeatureSupervisor::Health;
 
@@ -78,10 +78,11 @@ async::Task<> run(FeatureSupervisor supervisor, async::Comeback comeback,
 
         if (async::MonoClock::now() - start >= kGoodRun) pauses.reset();
         if (restarts < std::numeric_limits<std::uint64_t>::max()) ++restarts;
-        const bool is_cloud_away = error == EngineError(cloud::CloudFailure::NetworkUnavailable);
-        const Duration delay = pauses.begin(is_cloud_away ? kLongestWithoutCloud : kLongestDelay);
+        const bool is_away = error == EngineError(cloud::CloudFailure::NetworkUnavailable) ||
+                             error == EngineError(kKeyringClosed);
+        const Duration delay = pauses.begin(is_away ? kLongestWhileAway : kLongestDelay);
         // A machine can be without its cloud for weeks, and the log is kept.
-        const bool is_news = !is_cloud_away || delay != std::exchange(last_delay, delay);
+        const bool is_news = !is_away || delay != std::exchange(last_delay, delay);
         const auto tell = is_news ? log::warn : log::debug;
         tell(kTarget, "Feature retry scheduled",
              {{"feature", name}, {"restarts", restarts}, {"retry_ms", delay / 1ms}});

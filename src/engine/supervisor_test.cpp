@@ -86,6 +86,19 @@ TEST_F(SupervisorTest, WaitsTwiceAsLongAfterEachFailure) {
     EXPECT_EQ(lines[10], kWarning + R"(Feature retry scheduled feature="ipc" restarts=11 retry_ms=1000)");
 }
 
+TEST_F(SupervisorTest, LooksOftenForWhatComesBackSilently) {
+    for (const EngineError& away :
+         {EngineError(kKeyringClosed), EngineError(cloud::CloudFailure::NetworkUnavailable)}) {
+        std::vector<Attempt> attempts(7, {.result = std::unexpected(away)});
+        attempts.push_back({});
+        run(std::move(attempts));
+        const Duration first = script_.starts.front();
+        for (Duration& start : script_.starts) start -= first;
+        EXPECT_EQ(script_.starts, (std::vector<Duration>{0s, 1s, 3s, 7s, 15s, 31s, 61s, 91s}));
+        EXPECT_TRUE(log_.lines().back().starts_with("DEBUG")) << "the log is kept for weeks";
+    }
+}
+
 TEST_F(SupervisorTest, StopsForGoodWhereWaitingDoesNotHelp) {
     run({{.result = std::unexpected(kPassing)},
          {.result = std::unexpected(EngineError::LocalIdentityRevoked())}});
