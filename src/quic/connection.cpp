@@ -48,7 +48,6 @@ ngtcp2_settings settings() {
     ngtcp2_settings_default(&settings);
     settings.initial_ts = now();
     settings.handshake_timeout = nanoseconds(kHandshakeLimit);
-    settings.max_stream_window = kLargestStreamWindow;
     // CUBIC takes each lost packet for a sign of a full line, and leaves half of one by radio empty.
     settings.cc_algo = kBbr;
     return settings;
@@ -302,8 +301,14 @@ void Connection::has_more(StreamState& stream) {
     touch();
 }
 
+// The library can widen windows by itself (max_stream_window), but then now and then takes a peer that keeps
+// to what it was allowed for one that doesn't, and ends the connection.
 void Connection::make_room(StreamState& stream, std::size_t taken) {
-    ngtcp2_conn_extend_max_stream_offset(connection_, stream.id, taken);
+    const bool keeps_up = stream.read == stream.received.end();
+    const std::uint64_t wider =
+        keeps_up ? std::min<std::uint64_t>(taken, kLargestStreamWindow - kStreamWindow - stream.widened) : 0;
+    stream.widened += wider;
+    ngtcp2_conn_extend_max_stream_offset(connection_, stream.id, taken + wider);
     touch();
 }
 

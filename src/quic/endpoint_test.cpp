@@ -3,6 +3,8 @@
 #include "async/testing.h"
 #include "quic/testing.h"
 
+#include <random>
+
 #include <gtest/gtest.h>
 
 namespace pelisto::quic {
@@ -512,6 +514,56 @@ Task<> heed_marks() {
 
 TEST(Endpoint, SlowsDownBeforeAnythingIsLost) {
     run(heed_marks());
+}
+
+// Gives a stream up in the middle now and then, as whoever closes a window does.
+Task<> write_roughly(std::shared_ptr<Connection> to, std::mt19937& dice) {
+    auto stream = co_await to->open(Direction::One);
+    if (!stream) co_return;
+    const std::size_t size = dice() % 4 == 0 ? dice() % 2'000'000 : dice() % 5'000;
+    auto writing = write_all(*stream, Bytes(size));
+    if (dice() % 10 == 0) {
+        co_await async::with_timeout(std::chrono::milliseconds(dice() % 200), std::move(writing));
+        stream->reset(1);
+    } else {
+        co_await std::move(writing);
+        stream->finish();
+        co_await stream->delivered();
+    }
+}
+
+Task<> read_roughly(Stream stream, std::mt19937& dice) {
+    const auto manner = dice() % 12;
+    Bytes piece(1 + dice() % 60'000);
+    for (auto size = co_await stream.read_some(piece); size && *size > 0;
+         size = co_await stream.read_some(piece)) {
+        if (manner == 0 && dice() % 4 == 0) co_return stream.stop(1);
+        if (manner == 1) co_await async::sleep(std::chrono::milliseconds(dice() % 20));
+    }
+}
+
+Task<> accept_roughly(std::shared_ptr<Connection> from, async::TaskSet<>& tasks, std::mt19937& dice) {
+    while (auto stream = co_await from->accept(Direction::One)) tasks.spawn(read_roughly(*stream, dice));
+}
+
+// With these seeds the library's own widening of windows took an honest peer for one that sends too much.
+Task<> use_roughly(unsigned seed) {
+    std::mt19937 dice(seed);
+    Pair pair({.delay = 25ms, .bytes_a_second = 20'000'000});
+    const Link link = co_await pair.link();
+    async::TaskSet<> tasks;
+    const auto reading = async::start(accept_roughly(link.dialled, tasks, dice));
+    const auto reading_too = async::start(accept_roughly(link.accepted, tasks, dice));
+    for (int i = 0; i < 150; ++i) {
+        tasks.spawn(write_roughly(dice() % 2 == 0 ? link.dialled : link.accepted, dice));
+        if (dice() % 3 == 0) co_await async::sleep(std::chrono::milliseconds(dice() % 100));
+    }
+    while (tasks.size() > 0) co_await tasks.next();
+    EXPECT_TRUE(link.dialled->is_open() && link.accepted->is_open()) << seed;
+}
+
+TEST(Endpoint, OutlivesRoughUse) {
+    for (const unsigned seed : {20U, 37U}) run(use_roughly(seed));
 }
 
 Task<> whole_life() {

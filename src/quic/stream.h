@@ -40,6 +40,7 @@ struct StreamState {
 
     ByteQueue received;
     std::uint64_t read = 0;
+    std::uint64_t widened = 0;  // the flow control window, since the reader keeps up
     bool received_all = false;
     std::optional<StreamEnd> reading_ended;
     async::WaitList reading;
