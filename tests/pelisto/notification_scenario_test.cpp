@@ -25,6 +25,10 @@ Task<> read_the_phones_notifications() {
     co_await device.join(cloud);
     auto devices = device.devices.subscribe();
     while (devices.get_and_mark().size() < 2) co_await devices.changed();
+    co_await computer.desk.state(
+        [](const json::Value& document) {  // or it turns the phone away as a stranger
+            return json::write_text(document).value().contains("Telefon");
+        });
 
     const auto phone = std::make_shared<PlayedPhone>();
     const communication::CommunicationEngine engine(PlayedPhone::ports(phone));
