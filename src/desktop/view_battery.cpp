@@ -154,6 +154,10 @@ std::optional<Element> battery_badge(const BatteryView& battery, int ring_px) {
 
 std::string battery_words(const BatteryView& battery) {
     const auto [level, charging] = charge_of(battery);
+    return battery_words(level, charging);
+}
+
+std::string battery_words(std::optional<std::int32_t> level, bool charging) {
     return (level ? ", " + percent(*level) : "") + (charging ? ", Şarj oluyor" : "");
 }
 

@@ -16,6 +16,7 @@ std::optional<Element> battery_badge(const ui_core::BatteryView& battery, int ri
 
 // The same for screen readers, each word after a comma.
 std::string battery_words(const ui_core::BatteryView& battery);
+std::string battery_words(std::optional<std::int32_t> level, bool charging);
 
 // Each component with all that it reports.
 Element battery_values(const ui_core::BatteryView& battery);

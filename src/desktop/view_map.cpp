@@ -57,16 +57,13 @@ Element quick_controls(const Desktop& state, const ViewState& view, std::string 
 
 // Lies over a node, to let keyboard and screen readers select it. The pointer is left to the board below.
 Element overlay(const Desktop& state, const PositionedNode& node, bool selected, int top) {
-    std::string name = node.display_name;
-    if (node.level) name += ", %" + std::to_string(*node.level);
-    if (node.charging) name += ", Şarj oluyor";
     Element button{ui::Button{.press = when_ready(state, intent::FocusNode(node.id)),
                               .look = ui::Button::Bare,
                               .selected = selected,
                               .choice = true,
                               .padding = {0, 0},
                               .keyboard_only = true,
-                              .name = std::move(name)},
+                              .name = node.display_name + battery_words(node.level, node.charging)},
                    elements(Element{ui::Space()})};
     button.width = ui::pixels(static_cast<int>(node.size_px));
     button.height = ui::pixels(static_cast<int>(node.size_px) + kNameOverhangPx);

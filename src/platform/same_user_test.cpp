@@ -13,6 +13,8 @@
 namespace pelisto::platform {
 namespace {
 
+constexpr uid_t kStranger = 65534;
+
 struct Address {
     explicit Address(const char* text, in_port_t port = 0) {
         if (std::strchr(text, ':') == nullptr) {
@@ -79,7 +81,6 @@ TEST(SameUser, IsToldByTheVisitorsEnd) {
     EXPECT_FALSE(is_of_same_user(-1));
 
     if (::geteuid() != 0) GTEST_SKIP() << "only root can play two persons";
-    constexpr uid_t kStranger = 65534;
     EXPECT_FALSE(is_let_in({"127.0.0.1", "127.0.0.1", kStranger}));
     EXPECT_FALSE(is_let_in({"127.0.0.1", "::ffff:127.0.0.1", kStranger}));
     EXPECT_FALSE(is_let_in({"::1", "::1", kStranger}));
@@ -96,7 +97,7 @@ TEST(SameUser, IsToldByAServersPort) {
     EXPECT_TRUE(is_served(::geteuid()));
     EXPECT_FALSE(is_served_by_same_user(1));
     if (::geteuid() != 0) GTEST_SKIP() << "only root can play two persons";
-    EXPECT_FALSE(is_served(65534));
+    EXPECT_FALSE(is_served(kStranger));
 }
 
 }  // namespace
