@@ -25,6 +25,12 @@ std::optional<EngineResult<void>> outcome_of(const State& state) {
     switch (state.error()) {
         case State::PermissionDenied: return std::unexpected(EngineError::Denied());
         case State::Timeout: return std::unexpected(EngineError::Timeout());
+        case State::LimitExceeded:
+            return std::unexpected(EngineError::Protocol("Too many terminals are open on the device"));
+        case State::Unsupported:
+            return std::unexpected(EngineError::Protocol("The device has no SSH server set up"));
+        case State::SpawnFailed:
+            return std::unexpected(EngineError::Protocol("The SSH server of the device does not answer"));
         default: return std::unexpected(EngineError::Protocol("Terminal request failed"));
     }
 }

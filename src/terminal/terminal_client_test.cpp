@@ -44,7 +44,11 @@ TEST(TerminalClient, SaysWhyThereIsNoTerminal) {
     for (const auto& [answers, text, link_ends] : {
              Case{{{State::Pending, State::None}, {State::Running, State::None}},
                   "Endpoint or link is closed"},
-             Case{{{State::Failed, State::Unsupported}}, "Terminal request failed"},
+             Case{{{State::Failed, State::LimitExceeded}}, "Too many terminals are open on the device"},
+             Case{{{State::Failed, State::Unsupported}}, "The device has no SSH server set up"},
+             Case{{{State::Pending, State::None}, {State::Failed, State::SpawnFailed}},
+                  "The SSH server of the device does not answer"},
+             Case{{{State::Failed, State::ProtocolError}}, "Terminal request failed"},
              Case{{{State::Failed, State::PermissionDenied}}, "Request denied"},
              Case{{{State::Ended, State::Timeout}}, "Operation timed out"},
              Case{{{State::Running, State::Busy}}, "Operation timed out"},  // which says nothing
