@@ -12,6 +12,11 @@
 namespace pelisto::folders {
 namespace {
 
+// A single character that XML can't have would make the whole document unreadable.
+bool is_for_xml(char32_t code) {
+    return !is_control(code) && code != 0xFFFE && code != 0xFFFF;
+}
+
 void append_text(std::string& document, std::string_view text) {
     while (!text.empty()) {
         const Character character = first_character(text);
@@ -20,7 +25,7 @@ void append_text(std::string& document, std::string_view text) {
             case '<': document += "&lt;"; break;
             case '>': document += "&gt;"; break;
             default:
-                if (!is_control(character.code)) append_utf8(document, character.code);
+                if (is_for_xml(character.code)) append_utf8(document, character.code);
         }
         text.remove_prefix(character.size);
     }

@@ -42,12 +42,20 @@ Task<FolderResult<v1::FolderAttrs>> look_up(RemoteFolder& folder, std::string pa
     return ask_attributes(folder, std::move(request));
 }
 
-Task<FolderResult<std::string>> find_node(RemoteFolder& folder, Names path) {
+// The folders that a request has come by, each by its parent and its name. Nothing is asked for twice where
+// it is about two things, as when one gets another name.
+using Way = std::map<std::pair<std::string, std::string>, std::string>;
+
+Task<FolderResult<std::string>> find_node(RemoteFolder& folder, Names path, Way& way) {
     std::string node = folder.root();
     for (const std::string& name : path) {
-        auto found = co_await look_up(folder, std::move(node), name);
-        if (!found) co_return failure(found);
-        node = found->node_id();
+        std::string& next = way[{node, name}];
+        if (next.empty()) {
+            const auto found = co_await look_up(folder, node, name);
+            if (!found) co_return std::unexpected(found.error());
+            next = found->node_id();
+        }
+        node = next;
     }
     co_return node;
 }
@@ -58,42 +66,62 @@ struct Place {
     std::string name;
 };
 
-Task<FolderResult<Place>> find_place(RemoteFolder& folder, const DavPath& path) {
+Task<FolderResult<Place>> find_place(RemoteFolder& folder, const DavPath& path, Way& way) {
     if (path.empty()) co_return std::unexpected(v1::AccessDenied);  // the top folder stays as it is
-    auto parent = co_await find_node(folder, Names(path).first(path.size() - 1));
+    auto parent = co_await find_node(folder, Names(path).first(path.size() - 1), way);
     if (!parent) co_return failure(parent);
     co_return Place{*std::move(parent), path.back()};
 }
 
-Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path) {
+Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path, Way& way) {
     if (path.empty()) {
         v1::FolderOpRequest request;
         request.mutable_getattr()->set_node_id(folder.root());
         co_return co_await ask_attributes(folder, std::move(request));
     }
-    auto place = co_await find_place(folder, path);
+    auto place = co_await find_place(folder, path, way);
     if (!place) co_return failure(place);
     co_return co_await look_up(folder, std::move(place->parent), std::move(place->name));
 }
 
+Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path) {
+    Way way;
+    co_return co_await find(folder, path, way);
+}
+
 // ---- Reading ----
 
-Task<FolderResult<void>> list_entries(RemoteFolder& folder, std::string node, std::string address,
-                                      DavListing& listing) {
+// Files that this device is storing lie beside their places under such names until they are whole.
+std::string beginning_of_drafts(const DavSite& site) {
+    return ".pelisto-" + site.writer + '-';
+}
+
+// Gives `take` each entry that a client is told of, until it has no more room, and then whether that was all
+// there is. Removes what a lost link has left of uploads.
+template <class Take>
+Task<FolderResult<bool>> read_pages(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
+                                    std::string node, Take take) {
+    const std::string of_ours = beginning_of_drafts(site);
+    bool is_all = true;
     v1::FolderOpRequest request;
-    request.mutable_readdir()->set_node_id(std::move(node));
+    request.mutable_readdir()->set_node_id(node);
     request.mutable_readdir()->set_max_entries(kEntriesAtOnce);
     for (;;) {
         const auto page = co_await folder.request(request);
         if (!page) co_return std::unexpected(page.error());
+        is_all = is_all && !page->invalid_names_hidden();
         for (const v1::FolderEntry& entry : page->entries()) {
             if (!entry.has_attrs()) co_return std::unexpected(v1::ProtocolError);
-            // What can't be asked for is not offered. Some clients would even follow "..".
-            if (!is_usable_name(entry.name())) continue;
-            listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
+            const bool is_ours = entry.name().starts_with(of_ours);
+            if (is_ours && !uploads.drafts.contains(entry.name())) {
+                if (!site.read_only) folder.discard(node, entry.name());
+            } else if (is_ours || !is_possible_name(entry.name())) {  // some clients would follow ".."
+                is_all = false;
+            } else if (!take(entry)) {
+                co_return std::unexpected(v1::TooLarge);
+            }
         }
-        if (listing.size() > kLargestListing) co_return std::unexpected(v1::TooLarge);
-        if (!page->has_more()) co_return FolderResult<void>();
+        if (!page->has_more()) co_return is_all;
         const bool goes_on =
             !page->next_cursor().empty() && page->next_cursor() != request.readdir().cursor();
         if (!goes_on) co_return std::unexpected(v1::ProtocolError);
@@ -101,7 +129,16 @@ Task<FolderResult<void>> list_entries(RemoteFolder& folder, std::string node, st
     }
 }
 
-Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+template <class Take>
+Task<FolderResult<bool>> read_entries(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
+                                      std::string node, Take take) {
+    const auto read = co_await async::with_timeout(
+        kLongestListing, read_pages(folder, site, uploads, std::move(node), std::move(take)));
+    co_return read.value_or(std::unexpected(v1::Timeout));
+}
+
+Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
+                                  const DavRequest& request) {
     const std::string* depth = request.header("depth");
     if (depth && *depth != "0" && *depth != "1") co_return std::unexpected(v1::UnsupportedOp);
     const auto node = co_await find(folder, request.path);
@@ -111,10 +148,12 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
     DavListing listing;
     listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
     if (depth && *depth == "1" && node->kind() == v1::FolderAttrs::Folder) {
-        const auto listed = co_await async::with_timeout(
-            kLongestListing, list_entries(folder, node->node_id(), address, listing));
-        if (!listed) co_return std::unexpected(v1::Timeout);
-        if (!*listed) co_return std::unexpected(listed->error());
+        const auto listed =
+            co_await read_entries(folder, site, uploads, node->node_id(), [&](const v1::FolderEntry& entry) {
+                listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
+                return listing.size() <= kLargestListing;
+            });
+        if (!listed) co_return std::unexpected(listed.error());
     }
     co_return DavReply{.status = "207 Multi-Status",
                        .headers = "Content-Type: application/xml; charset=utf-8\r\n",
@@ -192,20 +231,22 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
 
 // Where a file is to be stored, and what is there now. Nobody else stores one there meanwhile.
 struct Target {
-    DavTurns::Guard turn;
+    async::KeyedMutex<DavPath>::Guard turn;
     Place place;
     std::optional<v1::FolderAttrs> old{};
 
     DavStatus success() const { return old ? "204 No Content" : "201 Created"; }
 };
 
-Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, const DavPath& path) {
-    auto turn = co_await async::with_timeout(kLongestSilence, turns.lock(path));
+Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavUploads& uploads, const DavPath& path,
+                                       Way& way) {
+    auto turn = co_await async::with_timeout(kLongestSilence, uploads.turns.lock(path));
     if (!turn) co_return std::unexpected(v1::Busy);
-    auto place = co_await find_place(folder, path);
+    auto place = co_await find_place(folder, path, way);
     if (!place) co_return failure(place);
     auto old = co_await look_up(folder, place->parent, place->name);
     if (!old && old.error() != v1::NotFound) co_return failure(old);
+    if (!old && !is_portable_name(place->name)) co_return std::unexpected(v1::InvalidName);
     Target target{*std::move(turn), *std::move(place)};
     if (old) target.old = *std::move(old);
     co_return target;
@@ -272,20 +313,21 @@ Task<FolderResult<void>> fill(RemoteFolder& folder, FolderResult<RemoteFolder::O
     co_return FolderResult<void>();
 }
 
-// A file that isn't whole yet, beside its place and under a name of our own. It goes with this object, unless
-// it has taken its place.
+// A file that isn't whole yet. It goes with this object, unless it has taken its place.
 class Draft {
 public:
-    // The name is always the same for one file, so that what a lost link has left is found again, and differs
-    // from what another device writes there.
-    Draft(RemoteFolder& folder, const std::string& writer, const Place& place)
+    // The name is always the same for one file, so that what a lost link has left is found again.
+    Draft(RemoteFolder& folder, const DavSite& site, DavUploads& uploads, const Place& place)
         : folder_(folder),
+          uploads_(uploads),
           place_{place.parent,
-                 ".pelisto-" + to_hex(ByteView(sha256(bytes_of(writer + '/' + place.name))).first(16))} {}
+                 beginning_of_drafts(site) + to_hex(ByteView(sha256(bytes_of(place.name))).first(16))},
+          use_(uploads.drafts.insert(place_.name)) {}
     Draft(const Draft&) = delete;
     Draft& operator=(const Draft&) = delete;
     ~Draft() {
         if (!has_moved_) folder_.discard(place_.parent, place_.name);
+        uploads_.drafts.erase(use_);
     }
 
     Task<FolderResult<RemoteFolder::OpenFile>> create(std::uint32_t mode) {
@@ -304,7 +346,9 @@ public:
 
 private:
     RemoteFolder& folder_;
+    DavUploads& uploads_;
     const Place place_;
+    const std::multiset<std::string>::iterator use_;
     bool has_moved_ = false;
 };
 
@@ -331,8 +375,8 @@ Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, con
 // Whatever fails on the way, the old file stays. Only where the device refuses our name or to move the new
 // file there, it is written over.
 template <class Read>
-Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const Target& target,
-                               std::uint64_t size, Read read) {
+Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+                               const Target& target, std::uint64_t size, Read read) {
     std::uint32_t mode = kModeOfFiles;
     if (target.old) {
         if (target.old->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
@@ -340,7 +384,7 @@ Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const 
         if (target.old->read_only() || (mode & kMayWrite) == 0) co_return std::unexpected(v1::ReadOnly);
     }
 
-    Draft draft(folder, site.writer, target.place);
+    Draft draft(folder, site, uploads, target.place);
     auto file = co_await draft.create(mode);
     if (!file && is_refusal(file.error())) {
         file = co_await open_target(folder, target);
@@ -360,12 +404,13 @@ Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const 
     });
 }
 
-Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
                                  const DavRequest& request, async::LineStream& client) {
-    const auto target = co_await find_target(folder, turns, request.path);
+    Way way;
+    const auto target = co_await find_target(folder, uploads, request.path, way);
     if (!target) co_return std::unexpected(target.error());
     const bool asks_first = request.header("expect") != nullptr;
-    const auto stored = co_await store(folder, site, *target, request.content_length,
+    const auto stored = co_await store(folder, site, uploads, *target, request.content_length,
                                        [&client, asks_first](std::uint64_t offset, std::size_t size) {
                                            return read_body(client, asks_first && offset == 0, size);
                                        });
@@ -374,8 +419,10 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavT
 }
 
 Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
-    const auto place = co_await find_place(folder, request.path);
+    Way way;
+    const auto place = co_await find_place(folder, request.path, way);
     if (!place) co_return std::unexpected(place.error());
+    if (!is_portable_name(place->name)) co_return std::unexpected(v1::InvalidName);
     if (request.content_length > 0) co_return std::unexpected(v1::UnsupportedOp);
     v1::FolderOpRequest creation;
     v1::FolderOpRequest::Create& create = *creation.mutable_create();
@@ -389,27 +436,37 @@ Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest&
     co_return DavReply{.status = "201 Created"};
 }
 
-Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavRequest& request) {
-    const auto place = co_await find_place(folder, request.path);
+// Some devices remove a folder with all that is in it. Nobody wants that who hasn't seen what there is.
+Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
+                                    const DavRequest& request) {
+    Way way;
+    const auto place = co_await find_place(folder, request.path, way);
     if (!place) co_return std::unexpected(place.error());
     const auto node = co_await look_up(folder, place->parent, place->name);
     if (!node) co_return std::unexpected(node.error());
+    const bool is_folder = node->kind() == v1::FolderAttrs::Folder;
+    if (is_folder) {
+        const auto seen = co_await read_entries(folder, site, uploads, node->node_id(),
+                                                [](const v1::FolderEntry&) { return true; });
+        if (!seen) co_return std::unexpected(seen.error());
+        if (!*seen) co_return std::unexpected(v1::Conflict);
+    }
 
-    const auto removed = co_await remove(folder, *place, node->kind() == v1::FolderAttrs::Folder);
+    const auto removed = co_await remove(folder, *place, is_folder);
     if (!removed) co_return std::unexpected(removed.error());
     co_return DavReply{.status = "204 No Content"};
 }
 
 // Fails where it lies in another folder than the one served here.
-Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
-                                            const DavRequest& request) {
+Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+                                            const DavRequest& request, Way& way) {
     const std::string* address = request.header("destination");
     if (!address) co_return std::unexpected(v1::InvalidName);
     const std::string here = "http://" + site.host;
     const std::size_t start = address->starts_with(here) ? here.size() : 0;
     const auto path = parse_dav_path(std::string_view(*address).substr(start), site.token);
     if (!path) co_return std::unexpected(v1::AccessDenied);
-    co_return co_await find_target(folder, turns, *path);
+    co_return co_await find_target(folder, uploads, *path, way);
 }
 
 bool may_replace(const DavRequest& request) {
@@ -417,11 +474,12 @@ bool may_replace(const DavRequest& request) {
     return !overwrite || *overwrite == "T";
 }
 
-Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
                                   const DavRequest& request) {
-    const auto from = co_await find_place(folder, request.path);
+    Way way;
+    const auto from = co_await find_place(folder, request.path, way);
     if (!from) co_return std::unexpected(from.error());
-    const auto to = co_await find_destination(folder, site, turns, request);
+    const auto to = co_await find_destination(folder, site, uploads, request, way);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
 
@@ -432,12 +490,13 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
 
 // One file. Most clients copy by reading and writing, but file managers of GNOME know no other way than this
 // within one server. They go through folders by themselves.
-Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
                                   const DavRequest& request) {
-    const auto from = co_await find(folder, request.path);
+    Way way;
+    const auto from = co_await find(folder, request.path, way);
     if (!from) co_return std::unexpected(from.error());
     if (from->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::UnsupportedOp);
-    const auto to = co_await find_destination(folder, site, turns, request);
+    const auto to = co_await find_destination(folder, site, uploads, request, way);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
     if (to->old && to->old->node_id() == from->node_id()) co_return std::unexpected(v1::AccessDenied);
@@ -445,7 +504,7 @@ Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, Dav
     const auto file = co_await folder.open(from->node_id(), v1::FolderOpenRequest::Read);
     if (!file) co_return std::unexpected(file.error());
     const auto stored = co_await store(
-        folder, site, *to, file->attributes.size(),
+        folder, site, uploads, *to, file->attributes.size(),
         [&file](std::uint64_t offset, std::size_t size) { return file->contents->read(offset, size); });
     if (!stored) co_return std::unexpected(stored.error());
     co_return DavReply{.status = to->success()};
@@ -457,17 +516,17 @@ Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
 
 }  // namespace
 
-Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
+Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
                                      const DavRequest& request, async::LineStream& client) {
     const std::string_view method = request.method;
     if (method == "OPTIONS") return reply_with("200 OK", "DAV: 1\r\n" + std::string(kAllow));
-    if (method == "PROPFIND") return list(folder, site, request);
+    if (method == "PROPFIND") return list(folder, site, uploads, request);
     if (method == "GET" || method == "HEAD") return get(folder, request);
-    if (method == "PUT") return put(folder, site, turns, request, client);
+    if (method == "PUT") return put(folder, site, uploads, request, client);
     if (method == "MKCOL") return make_folder(folder, request);
-    if (method == "DELETE") return remove(folder, request);
-    if (method == "MOVE") return move(folder, site, turns, request);
-    if (method == "COPY") return copy(folder, site, turns, request);
+    if (method == "DELETE") return remove(folder, site, uploads, request);
+    if (method == "MOVE") return move(folder, site, uploads, request);
+    if (method == "COPY") return copy(folder, site, uploads, request);
     return reply_with("405 Method Not Allowed", std::string(kAllow));
 }
 

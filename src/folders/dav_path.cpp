@@ -30,22 +30,23 @@ std::optional<std::string> decode_name(std::string_view encoded) {
         name += static_cast<char>(byte->front());
         encoded.remove_prefix(3);
     }
-    if (!is_usable_name(name)) return std::nullopt;
+    if (!is_possible_name(name)) return std::nullopt;
     return name;
 }
 
 }  // namespace
 
-bool is_usable_name(std::string_view name) {
-    if (name.empty() || name.size() > kLongestName || name == "." || name == ".." || !is_utf8(name)) {
-        return false;
-    }
+bool is_possible_name(std::string_view name) {
+    constexpr std::string_view kSeparators("/\0", 2);
+    return !name.empty() && name != "." && name != ".." && is_utf8(name) &&
+           name.find_first_of(kSeparators) == std::string_view::npos;
+}
+
+bool is_portable_name(std::string_view name) {
+    if (!is_possible_name(name) || name.size() > kLongestName) return false;
     while (!name.empty()) {
         const Character character = first_character(name);
-        if (is_control(character.code) || character.code == '/' || character.code == '\\' ||
-            character.code == ':') {
-            return false;
-        }
+        if (is_control(character.code) || character.code == '\\' || character.code == ':') return false;
         name.remove_prefix(character.size);
     }
     return true;

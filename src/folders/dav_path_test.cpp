@@ -17,9 +17,17 @@ TEST(DavPath, LeadsToNamesAndBack) {
         EXPECT_THAT(parse_dav_path(top, "t0"), Optional(DavPath())) << top;
 }
 
-TEST(DavPath, LeadsNowhereElse) {
+TEST(DavPath, LeadsToNamesThatWeWouldNotGive) {
     const std::string longest(255, 'a');
-    EXPECT_TRUE(parse_dav_path("/t0/" + longest, "t0"));
+    EXPECT_TRUE(is_portable_name(longest));
+    for (const std::string& name : {std::string("12:30.png"), std::string("a\\b"), std::string("a\nb"),
+                                    std::string("a\xC2\x85"), longest + 'a'}) {
+        EXPECT_FALSE(is_portable_name(name)) << name;
+        EXPECT_THAT(parse_dav_path(dav_address("t0", {name, name}), "t0"), Optional(DavPath{name, name}));
+    }
+}
+
+TEST(DavPath, LeadsNowhereElse) {
     for (const std::string& address : {
              std::string(),
              std::string("t0/a"),
@@ -33,17 +41,13 @@ TEST(DavPath, LeadsNowhereElse) {
              std::string("/t0/%2e%2E"),
              std::string("/t0/."),
              std::string("/t0/a%2Fb"),
-             std::string("/t0/a%5cb"),
-             std::string("/t0/a%3Ab"),
+             std::string("/t0/a%00b"),
              std::string("/t0/a%"),
              std::string("/t0/a%4"),
              std::string("/t0/a%4g"),
              std::string("/t0/a?b"),
              std::string("/t0/a#b"),
-             std::string("/t0/a%0Ab"),
-             std::string("/t0/a%C2%85"),
              std::string("/t0/%FF"),
-             "/t0/a" + longest,
          }) {
         EXPECT_FALSE(parse_dav_path(address, "t0")) << address;
     }

@@ -133,7 +133,7 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::Line
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
-    co_return co_await operate(folder, site_, turns_, **request, client);
+    co_return co_await operate(folder, site_, uploads_, **request, client);
 }
 
 Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {

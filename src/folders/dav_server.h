@@ -37,7 +37,7 @@ private:
     async::Stream listener_;
     std::uint16_t port_;
     DavSite site_;
-    DavTurns turns_;
+    DavUploads uploads_;
 };
 
 }  // namespace pelisto::folders

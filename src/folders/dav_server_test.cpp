@@ -199,6 +199,9 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
              {"DELETE /", "403 Forbidden"},
              {"DELETE /b", "404 Not Found"},
              {"MKCOL /Yaz", "409 Conflict"},
+             {"MKCOL /a:b", "400 Bad Request"},
+             {"PUT /a:b", "400 Bad Request"},
+             {"MOVE /Yaz/a|Destination: /" + std::string(kToken) + "/a%5Cb", "400 Bad Request"},
              {"MOVE /Yaz", "400 Bad Request"},
              {"MOVE /Yaz|Destination: http://127.0.0.1:1/" + std::string(kToken) + "/b", "403 Forbidden"},
              {"MOVE /Yaz|Destination: /" + std::string(kToken), "403 Forbidden"},
@@ -354,6 +357,58 @@ TEST_F(DavServerTest, BelievesNoLies) {
         for (v1::FolderEntry& entry : *result.mutable_entries()) entry.set_name("..");
     };
     EXPECT_THAT(send("PROPFIND /Yaz|Depth: 1"), Not(HasSubstr("..")));
+    folder_.removes_contents = true;
+    EXPECT_EQ(status("DELETE /Yaz"), "409 Conflict") << "with what nobody has seen";
+}
+
+TEST_F(DavServerTest, ShowsAllThatWouldGoWithItsFolder) {
+    serve();
+    for (const std::string folder : {"keeps", "removes"}) {
+        folder_.removes_contents = folder == "removes";
+        folder_.add(folder, "Screenshot 12:30\\\t\xEF\xBF\xBF.png", "old");
+        const std::string address = '/' + folder + "/Screenshot%2012%3A30%5C%09%EF%BF%BF.png";
+        EXPECT_THAT(send("PROPFIND /" + folder + "|Depth: 1"),
+                    HasSubstr(address + "</D:href><D:propstat><D:prop>"
+                                        "<D:displayname>Screenshot 12:30\\.png</D:displayname>"));
+        EXPECT_EQ(status("PUT " + address, "new"), "204 No Content");
+        EXPECT_THAT(send("GET " + address), EndsWith("\r\n\r\nnew"));
+        EXPECT_EQ(
+            status("MOVE " + address + "|Destination: /" + std::string(kToken) + '/' + folder + "/usual.png"),
+            "201 Created");
+        EXPECT_EQ(status("DELETE /" + folder), folder_.removes_contents ? "204 No Content" : "409 Conflict");
+    }
+}
+
+TEST_F(DavServerTest, HidesItsDraftsAndLeavesNone) {
+    serve();
+    const std::string head = "PUT /" + std::string(kToken) + "/Yaz/a HTTP/1.1\r\nHost: " + host() + "\r\n";
+    folder_.add("Yaz", ".pelisto-this computer-1", "left by a lost link");
+    folder_.add("Yaz", ".pelisto-that computer-1", "another device may be at it");
+    folder_.removes_contents = true;
+    async::LineStream writer = connect();
+    loop_.run(writer.write(head + "Content-Length: 3\r\n\r\nne"));
+    loop_.run(wait(1s));
+    EXPECT_EQ(folder_.nodes.size(), 5);
+    const std::string listed = send("PROPFIND /Yaz|Depth: 1");
+    EXPECT_THAT(listed, HasSubstr("that%20computer"));
+    EXPECT_THAT(listed, Not(HasSubstr("this%20computer")));
+    EXPECT_EQ(folder_.nodes.size(), 4);
+    EXPECT_EQ(status("DELETE /Yaz"), "409 Conflict");
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(writer), "w"))), "201 Created");
+    EXPECT_EQ(folder_.text("a"), "new");
+
+    folder_.removes_contents = false;
+    folder_.add("Empty", ".pelisto-this computer-1", "left by a lost link");
+    EXPECT_EQ(status("DELETE /Empty"), "204 No Content");
+}
+
+TEST_F(DavServerTest, AsksForNothingTwice) {
+    serve();
+    folder_.add("Yaz", "a", "text");
+    int asked = 0;
+    folder_.trouble = [&asked] { return ++asked, v1::None; };
+    EXPECT_EQ(status("MOVE /Yaz/a|Destination: /" + std::string(kToken) + "/Yaz/b"), "201 Created");
+    EXPECT_EQ(asked, 3) << "for the folder, for what is there, and to rename";
 }
 
 }  // namespace

@@ -101,6 +101,17 @@ void MemoryFolder::list(const v1::FolderOpRequest::Readdir& page, v1::FolderOpRe
     }
 }
 
+v1::FolderError MemoryFolder::remove(const std::string& node) {
+    const auto is_inside = [&node](const auto& entry) { return entry.second.parent == node; };
+    for (auto child = std::ranges::find_if(nodes, is_inside); child != nodes.end();
+         child = std::ranges::find_if(nodes, is_inside)) {
+        if (!removes_contents) return v1::NotEmpty;
+        remove(std::string(child->first));
+    }
+    nodes.erase(node);
+    return v1::None;
+}
+
 v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1::FolderOpResult& result) {
     switch (operation.op_case()) {
         case v1::FolderOpRequest::kGetattr:
@@ -127,11 +138,7 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
         case v1::FolderOpRequest::kRemove: {
             const std::string node = child(operation.remove().parent_node_id(), operation.remove().name());
             if (node.empty()) return v1::NotFound;
-            const bool has_children =
-                std::ranges::any_of(nodes, [&](const auto& entry) { return entry.second.parent == node; });
-            if (has_children) return v1::NotEmpty;
-            nodes.erase(node);
-            return v1::None;
+            return remove(node);
         }
         case v1::FolderOpRequest::kRename: {
             const auto& rename = operation.rename();

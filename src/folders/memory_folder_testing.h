@@ -47,6 +47,7 @@ public:
     std::map<std::string, std::string> open_files;             // their nodes, by handle
     std::function<void(v1::FolderOpResult& result)> lie = {};  // told in place of the truth
     std::function<v1::FolderError()> trouble = {};             // asked before anything is done
+    bool removes_contents = false;  // a folder goes with all that is in it, as on some devices
     async::CancelToken is_gone;
 
 private:
@@ -54,6 +55,7 @@ private:
     std::string make(std::string parent, std::string name, std::optional<std::string> text,
                      std::uint32_t mode = 0);
     std::string child(std::string_view parent, std::string_view name) const;  // empty if there is none
+    v1::FolderError remove(const std::string& node);
     v1::FolderError carry_out(const v1::FolderOpRequest& operation, v1::FolderOpResult& result);
     std::unique_ptr<RemoteFile> open_contents(const std::string& handle, std::function<void()> closed);
     FolderResult<OpenFile> open_file(const std::string& node, v1::FolderOpenRequest::Mode mode);
