@@ -229,6 +229,10 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
 
 // ---- Changing ----
 
+DavReply not_allowed() {
+    return {.status = "405 Method Not Allowed", .headers = std::string(kAllow)};
+}
+
 // Where a file is to be stored, and what is there now. Nobody else stores one there meanwhile.
 struct Target {
     async::KeyedMutex<DavPath>::Guard turn;
@@ -418,10 +422,17 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavU
     co_return DavReply{.status = target->success()};
 }
 
+// How a client learns that it has to make the folder around the new one first: by 409, as the standard has
+// it, but GVfs knows only 404.
+v1::FolderError no_parent(const DavRequest& request) {
+    const std::string* client = request.header("user-agent");
+    return client && client->starts_with("gvfs/") ? v1::NotFound : v1::Conflict;
+}
+
 Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
     Way way;
     const auto place = co_await find_place(folder, request.path, way);
-    if (!place) co_return std::unexpected(place.error());
+    if (!place) co_return std::unexpected(place.error() == v1::NotFound ? no_parent(request) : place.error());
     if (!is_portable_name(place->name)) co_return std::unexpected(v1::InvalidName);
     if (request.content_length > 0) co_return std::unexpected(v1::UnsupportedOp);
     v1::FolderOpRequest creation;
@@ -432,6 +443,7 @@ Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest&
     create.set_mode(kModeOfFolders);
     create.set_exclusive(true);
     const auto created = co_await folder.request(std::move(creation));
+    if (!created && created.error() == v1::Exists) co_return not_allowed();
     if (!created) co_return std::unexpected(created.error());
     co_return DavReply{.status = "201 Created"};
 }
@@ -510,8 +522,8 @@ Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, Dav
     co_return DavReply{.status = to->success()};
 }
 
-Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
-    co_return DavReply{.status = status, .headers = std::move(headers)};
+Task<FolderResult<DavReply>> reply_with(DavReply reply) {
+    co_return reply;
 }
 
 }  // namespace
@@ -519,7 +531,8 @@ Task<FolderResult<DavReply>> reply_with(DavStatus status, std::string headers) {
 Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
                                      const DavRequest& request, async::LineStream& client) {
     const std::string_view method = request.method;
-    if (method == "OPTIONS") return reply_with("200 OK", "DAV: 1\r\n" + std::string(kAllow));
+    if (method == "OPTIONS")
+        return reply_with({.status = "200 OK", .headers = "DAV: 1\r\n" + std::string(kAllow)});
     if (method == "PROPFIND") return list(folder, site, uploads, request);
     if (method == "GET" || method == "HEAD") return get(folder, request);
     if (method == "PUT") return put(folder, site, uploads, request, client);
@@ -527,7 +540,7 @@ Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, 
     if (method == "DELETE") return remove(folder, site, uploads, request);
     if (method == "MOVE") return move(folder, site, uploads, request);
     if (method == "COPY") return copy(folder, site, uploads, request);
-    return reply_with("405 Method Not Allowed", std::string(kAllow));
+    return reply_with(not_allowed());
 }
 
 }  // namespace pelisto::folders
