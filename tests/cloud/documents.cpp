@@ -48,16 +48,28 @@ Value written(const std::string& path, const Document& document) {
     return value;
 }
 
+// Null where the field is missing, or of another kind.
+const Value* find(const Fields& fields, const std::string& name, std::string_view kind) {
+    const auto field = fields.find(name);
+    return field == fields.end() ? nullptr : field->second.find(kind);
+}
+
 bool is_revoked(const Fields& fields) {
-    const auto field = fields.find("revoked");
-    const Value* revoked = field == fields.end() ? nullptr : field->second.find("booleanValue");
+    const Value* revoked = find(fields, "revoked", "booleanValue");
     return revoked && *revoked == Value(true);
 }
 
-// Nobody deletes a device, or takes back that it was revoked.
+bool keeps_key(const Fields& before, const Fields& after) {
+    const Value* key = find(before, "nodeId", "stringValue");
+    const Value* next = find(after, "nodeId", "stringValue");
+    return !key || (next && *next == *key);
+}
+
+// Nobody deletes a device, takes back that it was revoked, or gives it another key.
 bool may_change(const std::string& path, const std::optional<Document>& before, const Fields* after) {
     if (!path.contains("/devices/")) return true;
-    return after && (!before || !is_revoked(before->fields) || is_revoked(*after));
+    if (!before || !after) return after;
+    return (!is_revoked(before->fields) || is_revoked(*after)) && keeps_key(before->fields, *after);
 }
 
 bool matches(Comparison comparison, std::partial_ordering order) {

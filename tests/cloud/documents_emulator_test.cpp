@@ -185,6 +185,27 @@ Task<> revoke_a_device(Account account) {
     EXPECT_EQ(failure_of(co_await lost.firestore().commit(lost.epoch(), deletion)), "RuleDenied");
 }
 
+// Whoever has a device's key is that device to the others, so the first one stays.
+Task<> give_a_device_another_key(FirestoreFleetRepository device) {
+    const std::string id(device.device().text());
+    const auto set = [&](const std::optional<std::string>& key) {
+        return patch(device, "devices", id, "nodeId", documents::optional_string(key));
+    };
+    for (const auto& key : {std::optional<std::string>(), std::optional<std::string>("key")}) {
+        EXPECT_EQ(failure_of(co_await set(key)), "");
+        EXPECT_EQ(failure_of(co_await set(key)), "");
+    }
+    EXPECT_EQ(failure_of(co_await set("another key")), "RuleDenied");
+    EXPECT_EQ(failure_of(co_await set(std::nullopt)), "RuleDenied");
+
+    const std::string path = device.path("devices", id);
+    auto stored = (co_await device.firestore().get(device.epoch(), path)).value();
+    stored->fields.erase("nodeId");
+    const auto without = device.firestore().update(path, stored->fields, stored->version().value(), false);
+    EXPECT_EQ(failure_of(co_await device.firestore().commit(device.epoch(), without)), "RuleDenied");
+    EXPECT_EQ(failure_of(co_await rename_device(device, device.device(), "Mine")), "");
+}
+
 // Deniz asks for a document of Ada's.
 Task<> ask_for_a_foreign_document(const FirebaseConfig& config, std::string token, Network& network) {
     HttpRequest request = get(config.firestore);
@@ -216,6 +237,7 @@ Task<bool> meet_the_emulator() {
     EXPECT_EQ(failure_of(ada), "");
     co_await run_the_repository(account);
     co_await claim_alerts(account, *network);
+    co_await give_a_device_another_key(account.device(1));
     co_await revoke_a_device(account);
     co_await ask_for_a_foreign_document(config, cloud.tokens.issue(small_cloud::Use::Id, small_cloud::kDeniz),
                                         *network);

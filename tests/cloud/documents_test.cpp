@@ -241,5 +241,22 @@ TEST(Documents, ADeviceStaysRevoked) {
               "");
 }
 
+TEST(Documents, ADeviceKeepsItsKey) {
+    Program program;
+    const auto set = [&](std::string_view fields) {
+        return refused(
+            program.write(update("devices/a", fields, R"(,"updateMask":{"fieldPaths":["nodeId"]})")));
+    };
+    const std::string none = R"({"nodeId":{"nullValue":null}})";
+    for (const std::string& first : {none, std::string(R"({"nodeId":{"stringValue":"key"}})")}) {
+        EXPECT_EQ(set(first), "");
+        EXPECT_EQ(set(first), "");
+    }
+    for (const std::string& other :
+         {none, std::string(R"({"nodeId":{"stringValue":"x"}})"), std::string("{}")}) {
+        EXPECT_EQ(set(other), "403 PERMISSION_DENIED") << other;
+    }
+}
+
 }  // namespace
 }  // namespace pelisto::small_cloud
