@@ -1,5 +1,7 @@
 #include "fleet/alert_policy.h"
 
+#include "cloud/fleet_clock.h"
+
 #include <algorithm>
 #include <chrono>
 #include <map>
@@ -80,11 +82,12 @@ AlertAction BatteryAlertPolicy::action(const BatterySource& source, model::Alert
 
 bool should_publish(const BatterySource& next, const BatterySource& previous, Timestamp published_at,
                     Timestamp now) {
-    if (next.fields.observed_at < previous.fields.observed_at) return false;
+    const Duration newer = next.fields.observed_at - cloud::believed(previous.fields.observed_at, now);
+    if (newer < 0s) return false;
     if (states_of(next) != states_of(previous)) return true;
-    const Duration since = now - published_at;
-    if (levels_of(next) != levels_of(previous)) return since >= kLevelPause;
-    return next.fields.observed_at > previous.fields.observed_at && since >= kRefreshAfter;
+    if (levels_of(next) != levels_of(previous))
+        return now - cloud::believed(published_at, now) >= kLevelPause;
+    return newer >= kRefreshAfter;
 }
 
 Result<std::optional<model::BatterySample>, model::ValidationError> history_sample(
@@ -93,7 +96,8 @@ Result<std::optional<model::BatterySample>, model::ValidationError> history_samp
     model::BatteryLevels levels = levels_of(reading);
     if (levels.empty()) return std::nullopt;
     if (previous &&
-        (observed_at - previous->fields.observed_at < kSamplePause || levels == previous->fields.levels)) {
+        (levels == previous->fields.levels ||
+         observed_at - cloud::believed(previous->fields.observed_at, observed_at) < kSamplePause)) {
         return std::nullopt;
     }
     const bool charging = std::ranges::any_of(reading.fields.components, [](const auto& component) {

@@ -29,8 +29,9 @@ struct BatteryAlertPolicy {
 };
 
 // Whether a reading has to be written, given the one that was written last, and when. A changed charge state
-// is written at once, changed levels every two seconds at most, and the same again after 15 minutes, to show
-// that it still holds.
+// is written at once, changed levels every two seconds at most, and the same again if it was read 15 minutes
+// later, to show that it still holds: after a long sleep that is the first new reading, not an old one that
+// was still to be written.
 bool should_publish(const model::BatterySource& next, const model::BatterySource& previous,
                     Timestamp published_at, Timestamp now);
 

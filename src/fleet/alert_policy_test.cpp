@@ -74,9 +74,11 @@ TEST(AlertPolicy, WritesReadingsWhenTheyMatter) {
         {"told to be unknown", battery(50, Unknown), 0s, 0s, true},
         {"another level too soon", battery(49), 1s, 1999ms, false},
         {"another level", battery(49), 0s, 2s, true},
-        {"the same too soon", battery(50), 1s, 899s, false},
-        {"the same", battery(50), 1s, 900s, true},
+        {"the same too soon", battery(50), 899s, 1h, false},
+        {"the same", battery(50), 900s, 900s, true},
         {"the very same", battery(50), 0s, 1h, false},
+        {"the same, and the last time was a wrong one", battery(50), -1h, -1h, true},
+        {"another level, and the last time was a wrong one", battery(49), -1h, -1h, true},
     };
     for (const auto& it : cases) {
         const BatterySource next = source({it.component}, SourceKind::Self, kNow + it.newer);

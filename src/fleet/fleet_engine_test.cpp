@@ -371,6 +371,30 @@ TEST(FleetEngine, TellsTheRightTimeWhateverItsClockSays) {
     cloud::testing::play([](TestFleet& fleet) { return start_with_a_wrong_clock(fleet, -3h); });
 }
 
+Task<> expect_told(Desk& desk, int level) {
+    desk.set_level(level);
+    co_await async::sleep(10s);
+    const auto batteries = co_await cloud::list_batteries(desk.fleet.device(2));
+    EXPECT_EQ(batteries->front().lowest_level(), level);
+    EXPECT_LE(abs(batteries->front().fields.observed_at - desk.fleet.cloud().documents.now()), 15s);
+}
+
+// All that the fleet does goes by the cloud's clock.
+Task<> follow_a_wrong_cloud(TestFleet& fleet, Duration wrong) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await expect_told(desk, 50);
+    for (const auto& [ahead, level] : {std::pair(wrong, 40), std::pair(Duration(), 30)}) {
+        fleet.cloud().documents.ahead = ahead;
+        co_await async::sleep(5s);  // until it is heard
+        co_await expect_told(desk, level);
+    }
+}
+TEST(FleetEngine, TellsItsLevelSoonAfterTheCloudsClockWasWrong) {
+    cloud::testing::play([](TestFleet& fleet) { return follow_a_wrong_cloud(fleet, 1h); });
+    cloud::testing::play([](TestFleet& fleet) { return follow_a_wrong_cloud(fleet, -1h); });
+}
+
 Task<> edit(TestFleet& fleet) {
     Desk desk(fleet);
     fleet.put("devices/" + model::digits(2),

@@ -387,8 +387,7 @@ void FleetLoop::show(Timestamp now) {
             reading.fields.observed_at.cut_to_microseconds();  // as the store has them
         const auto shown = own_.readings.find(id);
         if (shown == own_.readings.end()) continue;
-        Timestamp& shown_at = shown->second.fields.observed_at;
-        shown_at = cloud::believed(shown_at, now);
+        const Timestamp shown_at = shown->second.fields.observed_at;
         if (!should_publish(reading, shown->second, shown_at, now)) reading = std::move(shown->second);
     }
     own_.readings = std::move(readings);

@@ -111,7 +111,7 @@ void Publications::accessories(std::vector<AccessoryReading> readings) {
 
 Task<EngineResult<void>> Publications::publish(BatterySource reading, Timestamp now) {
     const SourceId id = reading.id;
-    if (auto known = co_await take_stored(id, now); !known) co_return known;
+    if (auto known = co_await take_stored(id); !known) co_return known;
 
     const auto before = published_.find(id);
     if (before == published_.end() ||
@@ -133,20 +133,14 @@ Task<EngineResult<void>> Publications::publish(BatterySource reading, Timestamp 
 }
 
 // What an earlier run, or another device, has written of a source counts as published.
-Task<EngineResult<void>> Publications::take_stored(SourceId source, Timestamp now) {
+Task<EngineResult<void>> Publications::take_stored(SourceId source) {
     if (published_.contains(source)) co_return EngineResult<void>();
     const auto stored = find_by_id(batteries, source);
     if (stored == batteries.end()) co_return EngineResult<void>();
-    Publication publication{.source = *stored};
-    Timestamp& observed_at = publication.source.fields.observed_at;
-    publication.published_at = observed_at = cloud::believed(observed_at, now);
+    Publication publication{.source = *stored, .published_at = stored->fields.observed_at};
     auto sample = co_await cloud::latest_battery_sample(account_.repository, source);
     if (!sample) co_return failure(sample);
     publication.sample = *std::move(sample);
-    if (publication.sample) {
-        Timestamp& sampled_at = publication.sample->fields.observed_at;
-        sampled_at = cloud::believed(sampled_at, now);
-    }
     published_.emplace(source, std::move(publication));
     co_return EngineResult<void>();
 }

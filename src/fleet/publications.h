@@ -96,7 +96,7 @@ private:
     const model::DeviceId& device() const { return account_.local.id; }
     const cloud::FleetClock& clock() const { return account_.repository.clock(); }
 
-    async::Task<engine::EngineResult<void>> take_stored(model::SourceId source, Timestamp now);
+    async::Task<engine::EngineResult<void>> take_stored(model::SourceId source);
     async::Task<engine::EngineResult<void>> append_history(model::SourceId source, Timestamp now);
 
     bool is_open(const AlertKey& key) const;

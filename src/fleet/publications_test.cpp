@@ -119,12 +119,20 @@ Task<> publish_what_matters(TestFleet& fleet) {
     EXPECT_TRUE(co_await publications.publish(reading(48, start + 5min), start + 5min));
     EXPECT_THAT(co_await history(fleet), ElementsAre(50, 48));
 
+    // It has slept: the reading from before would only keep the first new one waiting.
+    const Timestamp awake = start + 2h;
+    fleet.cloud().take_log();
+    EXPECT_TRUE(co_await publications.publish(reading(48, start + 6min), awake));
+    EXPECT_EQ(commits(fleet), 0);
+    EXPECT_TRUE(co_await publications.publish(reading(48, awake), awake + 1s));
+    EXPECT_EQ(commits(fleet), 1);
+
     // The next session takes over from the store.
     Publications next(account.context, {});
-    next.batteries = {reading(48, start + 5min)};
+    next.batteries = {reading(48, awake)};
     fleet.cloud().take_log();
-    EXPECT_TRUE(co_await next.publish(reading(48, start + 5min), start + 6min));
-    EXPECT_TRUE(co_await next.publish(reading(47, start + 4min), start + 6min))
+    EXPECT_TRUE(co_await next.publish(reading(48, awake), awake + 1min));
+    EXPECT_TRUE(co_await next.publish(reading(47, awake - 1min), awake + 1min))
         << "older than the stored one";
     EXPECT_THAT(fleet.cloud().take_names(), ElementsAre(::testing::HasSubstr(":runQuery")));
 }
