@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/json.h"
 #include "pelisto/installation.h"
+#include "pelisto/version.h"
 
 #include <algorithm>
 
@@ -74,6 +75,7 @@ engine::EngineResult<Configuration> load_configuration(
     if (!text) return std::unexpected(EngineError::LocalSetup("desktop.json cannot be opened"));
     auto configuration = json::read_text<Configuration>(*text);
     if (!configuration) return std::unexpected(EngineError::LocalSetup("desktop.json is invalid"));
+    configuration->device.fields.app_version = kVersion;  // the file has that of the first set-up
     if (installation) use_installed_files(*configuration, *installation);
     if (!is_usable(*configuration)) {
         return std::unexpected(EngineError::LocalSetup("invalid device or executable configuration"));

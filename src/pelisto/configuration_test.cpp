@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/testing.h"
 #include "pelisto/installation.h"
+#include "pelisto/version.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +16,7 @@ const std::string kId = "00000000000000000000000000000001";
 
 std::string device(std::string_view platform = "WINDOWS", std::string_view revoked = "false") {
     return R"("device":{"id":")" + kId + R"(","name":"Masa","platform":")" + std::string(platform) +
-           R"(","formFactor":"DESKTOP","appVersion":"0.1.0","capabilities":[],"later":1,)"
+           R"(","formFactor":"DESKTOP","appVersion":"0.0.1","capabilities":[],"later":1,)"
            R"("createdAt":"2026-01-01T00:00:00Z","lastSeenAt":"2026-01-01T00:00:00Z","revoked":)" +
            std::string(revoked) + "}";
 }
@@ -45,6 +46,7 @@ TEST_F(Configurations, AreReadWithAllTheyTell) {
     const auto least = load(file(R"(,"firebase_config":"/c")"));
     ASSERT_TRUE(least);
     EXPECT_EQ(least->device.id.text(), kId);
+    EXPECT_EQ(least->device.fields.app_version, kVersion) << "the file is older than this program";
     EXPECT_EQ(least->google_oauth_config, std::nullopt);
     EXPECT_FALSE(least->receive_terminal);
     EXPECT_TRUE(least->folder_mounts.empty());

@@ -12,6 +12,7 @@
 #include "daemon/desktop_daemon.h"
 #include "folders/network_location.h"
 #include "pelisto/installation.h"
+#include "pelisto/version.h"
 #include "pelisto/windows.h"
 #include "platform/folder_lock.h"
 #include "platform/local_socket.h"
@@ -131,6 +132,7 @@ EngineResult<daemon::DesktopSession> open_session(const Configuration& configura
 
 async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesystem::path> installation,
                   ui_core::ReleaseProfile profile) {
+    log::info("pelisto", "Pelisto starts", {{"version", kVersion}, {"commit", kCommit}});
     const bool is_ours = co_await wait_for_folder(data_folder);
     if (!is_ours) co_return;
     const auto configuration = load_configuration(data_folder, installation);

@@ -6,6 +6,7 @@
 #include "model/identity.h"
 #include "pelisto/configuration.h"
 #include "pelisto/installation.h"
+#include "pelisto/version.h"
 #include "platform/link_key.h"
 #include "platform/machine.h"
 #include "platform/power.h"
@@ -22,7 +23,7 @@ Result<T, std::string> with_text(Result<T, E> result) {
 Result<model::DeviceRecord, std::string> local_record(const model::DeviceId& id, Timestamp now) {
     model::DeviceFields fields;
     fields.name = platform::host_name().value_or("Windows");
-    fields.app_version = "0.1.0";
+    fields.app_version = kVersion;
     fields.platform = model::kOwnPlatform;
     fields.form_factor = platform::has_battery() ? model::FormFactor::Laptop : model::FormFactor::Desktop;
     fields.created_at = now;

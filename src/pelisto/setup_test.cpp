@@ -39,7 +39,7 @@ TEST_F(SetUp, WritesWhatTheDaemonReads) {
     ::setenv("COMPUTERNAME", " Masa ", 1);
     EXPECT_EQ(init(data_, installation_.path(), kNow), Outcome::Written);
     const std::string text = read_file(data_ / "desktop.json", kPlenty).value();
-    EXPECT_TRUE(text.starts_with("{\n  \"device\": {\n    \"appVersion\": \"0.1.0\",\n")) << text;
+    EXPECT_TRUE(text.starts_with("{\n  \"device\": {\n    \"appVersion\": \"")) << text;
     EXPECT_TRUE(text.ends_with(",\n  \"profile\": \"default\",\n  \"protocol_version\": 1\n}")) << text;
 
     const auto configuration = load_configuration(data_, std::nullopt);

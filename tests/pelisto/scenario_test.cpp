@@ -26,6 +26,7 @@ Task<> from_the_first_start_on() {
     // Nothing is set up.
     std::filesystem::create_directory(desk.data);
     Program daemon = desk.start({"daemon", desk.data});
+    EXPECT_THAT(co_await daemon.line(), ::testing::StartsWith("INFO pelisto: Pelisto starts version="));
     EXPECT_EQ(co_await daemon.line(),
               "Pelisto · Masaüstü oturumu başlatılamadı. Local setup: desktop.json cannot be opened");
     json::Value state = co_await desk.state("error");
