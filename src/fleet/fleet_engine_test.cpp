@@ -5,6 +5,8 @@
 #include "cloud/repository_reads.h"
 #include "cloud/repository_testing.h"
 #include "cloud/repository_writes.h"
+#include "engine/testing.h"
+#include "fleet/registration.h"
 #include "model/identity.h"
 #include "model/ids_testing.h"
 
@@ -393,6 +395,20 @@ Task<> follow_a_wrong_cloud(TestFleet& fleet, Duration wrong) {
 TEST(FleetEngine, TellsItsLevelSoonAfterTheCloudsClockWasWrong) {
     cloud::testing::play([](TestFleet& fleet) { return follow_a_wrong_cloud(fleet, 1h); });
     cloud::testing::play([](TestFleet& fleet) { return follow_a_wrong_cloud(fleet, -1h); });
+}
+
+Task<> lose_the_key(TestFleet& fleet) {
+    engine::testing::TestAccount account(fleet);
+    account.context.local.fields.node_id = "first";
+    EXPECT_TRUE(co_await register_device(account.context));
+    account.context.local.fields.node_id.reset();  // in the edition without links
+    EXPECT_TRUE(co_await register_device(account.context));
+    account.context.local.fields.node_id = "second";
+    const auto refused = co_await register_device(account.context);
+    EXPECT_EQ(std::get<link::LinkError>(refused.error().cause).kind, link::LinkError::LostKey);
+}
+TEST(FleetEngine, SaysThatItsDeviceHasLostItsKey) {
+    cloud::testing::play(lose_the_key);
 }
 
 Task<> edit(TestFleet& fleet) {

@@ -112,7 +112,7 @@ private:
     void follow();
 
     // ---- What one event comes to ----
-    Task<Ended> registered(cloud::CloudResult<Devices> devices);
+    Task<Ended> registered(EngineResult<Devices> devices);
     Task<Ended> devices_changed(EngineResult<std::optional<Devices>> devices);
     Task<Ended> handle(std::optional<Event> event);
     Task<Ended> handle(event::Edit request);
@@ -220,8 +220,8 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
     }
 }
 
-Task<Ended> FleetLoop::registered(cloud::CloudResult<Devices> devices) {
-    if (!devices) co_return EngineError(devices.error());
+Task<Ended> FleetLoop::registered(EngineResult<Devices> devices) {
+    if (!devices) co_return devices.error();
     const auto applied = co_await apply_inventory(*std::move(devices), true);
     if (!applied) co_return applied.error();
     is_registered_ = true;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "async/async.h"
-#include "cloud/failure.h"
 #include "engine/account_context.h"
+#include "engine/error.h"
 #include "model/device.h"
 
 #include <vector>
@@ -10,8 +10,9 @@
 namespace pelisto::fleet {
 
 // Makes this device known to its account, and gives all devices of it. Goes on trying while the cloud can't
-// be reached. A device that was put out of the fleet stays out: its list says so.
-async::Task<cloud::CloudResult<std::vector<model::DeviceRecord>>> register_device(
+// be reached. A device that was put out of the fleet stays out: its list says so. One that has lost the key
+// by which the others know it has to begin anew, as another device: LostKey.
+async::Task<engine::EngineResult<std::vector<model::DeviceRecord>>> register_device(
     engine::AccountContext account);
 
 }  // namespace pelisto::fleet

@@ -19,7 +19,7 @@ struct LinkError {
         TimedOut,
         RouteOverflow,  // a feature did not take new peers fast enough
         InvalidCache,   // the file of known peers is damaged, or was signed by another key
-        LostKey,        // that of this device is damaged, or opens for nobody any more
+        LostKey,        // that of this device is gone or damaged, or opens for nobody any more
         Io              // the disk, in the system's words
     };
 
