@@ -24,6 +24,7 @@ struct DavReply {
     std::unique_ptr<RemoteFile> file{};
     std::uint64_t file_start = 0;
     std::uint64_t file_size = 0;       // of the piece; told also where the contents are not asked for
+    Bytes file_beginning{};            // what was read of it already
     std::optional<StoredGzip> gzip{};  // the form in which the file is sent, if not as it is
 };
 

@@ -22,7 +22,8 @@ constexpr Duration kFarewell = 10s;
 constexpr Duration kSilence = 1s;  // after which nothing more is expected
 constexpr std::size_t kMostClients = 16;
 constexpr std::size_t kToSend = 65'536;  // at once
-constexpr int kSendBuffer = 262'144;     // with more, a player that reads slowly would seem to be silent
+constexpr std::uint64_t kBeginning = 65'536;
+constexpr int kSendBuffer = 262'144;  // with more, a player that reads slowly would seem to be silent
 
 DavStatus status_of(v1::FolderError error) {
     switch (error) {
@@ -56,7 +57,7 @@ std::string head_of(const DavReply& reply) {
            "\r\nConnection: close\r\nCache-Control: no-store\r\n" + reply.headers + "\r\n";
 }
 
-// This and those below tell whether the client got all.
+// Whether the client took all.
 Task<bool> send(async::LineStream& client, std::string text) {
     for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(kToSend, rest.size()))) {
         const auto sent =
@@ -72,10 +73,25 @@ Task<FolderResult<Bytes>> read_piece(RemoteFile& file, std::uint64_t offset, std
     co_return co_await file.read(offset, std::min<std::uint64_t>(end - offset, proto::kLargestPayload));
 }
 
+// Before anything is sent: until then a client can still be told what is wrong. Some take a packed file for a
+// plain one if they can't unpack the first that they read of it.
+Task<FolderResult<DavReply>> with_beginning(DavReply reply) {
+    Bytes& beginning = reply.file_beginning;
+    while (beginning.size() < std::min(reply.file_size, kBeginning)) {
+        const auto piece = co_await read_piece(*reply.file, reply.file_start + beginning.size(),
+                                               reply.file_start + reply.file_size);
+        if (!piece) co_return std::unexpected(piece.error());
+        if (piece->empty()) co_return std::unexpected(v1::Conflict);  // it has become shorter meanwhile
+        beginning.insert(beginning.end(), piece->begin(), piece->end());
+    }
+    co_return reply;
+}
+
+// This and the next one tell whether the client knows what it has got: all, or that the rest is missing.
 Task<bool> send_file(async::LineStream& client, DavReply reply) {
     std::uint64_t offset = reply.file_start;
     const std::uint64_t end = offset + reply.file_size;
-    auto piece = co_await read_piece(*reply.file, offset, end);
+    FolderResult<Bytes> piece = std::move(reply.file_beginning);
     while (piece && !piece->empty()) {
         offset += piece->size();
         // The next piece comes while this one is passed on.
@@ -85,7 +101,9 @@ Task<bool> send_file(async::LineStream& client, DavReply reply) {
         if (!sent) co_return false;
         piece = std::move(next);
     }
-    co_return offset == end;
+    if (offset == end) co_return true;
+    if (!reply.gzip) co_return false;
+    co_return co_await send(client, StoredGzip::no_rest());
 }
 
 Task<bool> send_reply(async::LineStream& client, DavReply reply) {
@@ -107,6 +125,33 @@ void break_on_closing(int connection, bool breaks) {
     const linger how{.l_onoff = breaks, .l_linger = 0};
     ::setsockopt(connection, SOL_SOCKET, SO_LINGER, &how, sizeof how);
 }
+
+// That an answer is under way. File managers take a file that ends too early for a whole one, whatever length
+// they were told, and delete the original if it was to be moved. So the connection has to break where nothing
+// else can be said any more, also when this process is killed.
+class UnderWay {
+public:
+    UnderWay(int connection, bool is_packed) : connection_(connection), is_packed_(is_packed) {
+        break_on_closing(connection_, true);
+    }
+    UnderWay(const UnderWay&) = delete;
+    UnderWay& operator=(const UnderWay&) = delete;
+    ~UnderWay() {
+        if (is_told || (is_packed_ && tell_at_once())) break_on_closing(connection_, false);
+    }
+
+    bool is_told = false;  // the client knows what it has got
+
+private:
+    // For an answer that is dropped, and can't wait for its client any more.
+    bool tell_at_once() const {
+        const std::string& text = StoredGzip::no_rest();
+        return ::send(connection_, text.data(), text.size(), MSG_DONTWAIT | MSG_NOSIGNAL) == std::ssize(text);
+    }
+
+    const int connection_;
+    const bool is_packed_;
+};
 
 }  // namespace
 
@@ -133,7 +178,9 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::Line
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
-    co_return co_await operate(folder, site_, uploads_, **request, client);
+    auto reply = co_await operate(folder, site_, uploads_, **request, client);
+    if (!reply || !reply->file) co_return reply;
+    co_return co_await with_beginning(*std::move(reply));
 }
 
 Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
@@ -143,12 +190,11 @@ Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
     if (!reply) reply = DavReply{.status = status_of(reply.error())};
     if (reply->status.empty()) co_return;
 
-    // File managers take a file that ends too early for a whole one, whatever length they were told, and
-    // delete the original if it was to be moved. So it has to break, also when this process ends.
-    break_on_closing(descriptor, true);
-    const bool is_complete = co_await send_reply(client, *std::move(reply));
-    if (!is_complete) co_return;
-    break_on_closing(descriptor, false);
+    {
+        UnderWay sending(descriptor, reply->gzip.has_value());
+        sending.is_told = co_await send_reply(client, *std::move(reply));
+        if (!sending.is_told) co_return;
+    }
 
     // To close a connection that still brings something would take the answer from a client that hasn't read
     // it yet.

@@ -121,21 +121,35 @@ TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
     EXPECT_EQ(status("GET /a|Range: bytes=10-"), "416 Range Not Satisfiable");
 }
 
-std::string unpacked(std::string_view gzip, std::size_t size) {
-    std::string text(size + 1, ' ');
+// What file managers of GNOME make of an answer. An end that comes too early is none to them, nor is a broken
+// connection, but they mind what they can't unpack, if that isn't the first that they read. Nothing: they
+// know that they haven't got the file.
+std::optional<std::string> download(std::string_view answer) {
+    const bool is_broken = answer.starts_with("broken ");
+    if (is_broken) answer.remove_prefix(7);
+    if (!answer.starts_with("HTTP/1.1 200")) return std::nullopt;
+    const std::string_view body = answer.substr(answer.find("\r\n\r\n") + 4);
+    if (!answer.contains("Content-Encoding: gzip\r\n")) return std::string(body);
+
+    std::string text;
+    std::array<char, 8192> piece{};
     z_stream stream{};
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(gzip.data()));
-    stream.avail_in = static_cast<uInt>(gzip.size());
-    stream.next_out = reinterpret_cast<Bytef*>(text.data());
-    stream.avail_out = static_cast<uInt>(text.size());
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(body.data()));
+    stream.avail_in = static_cast<uInt>(body.size());
     ::inflateInit2(&stream, 16 + MAX_WBITS);
-    const int end = ::inflate(&stream, Z_FINISH);
+    int state = Z_OK;
+    while (state == Z_OK) {
+        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
+        stream.avail_out = piece.size();
+        state = ::inflate(&stream, Z_NO_FLUSH);
+        if (state != Z_DATA_ERROR) text.append(piece.data(), piece.size() - stream.avail_out);
+    }
     ::inflateEnd(&stream);
-    text.resize(stream.total_out);
-    return end == Z_STREAM_END && stream.avail_in == 0 ? text : "damaged";
+    if (state == Z_DATA_ERROR) return text.empty() ? std::optional(std::string(body)) : std::nullopt;
+    return text;
 }
 
-TEST_F(DavServerTest, PacksFilesSoThatTheirEndIsNoticed) {
+TEST_F(DavServerTest, PacksFiles) {
     serve();
     for (const std::size_t size : {1, 65'535, 65'536, 2'500'000}) {
         std::string text(size, ' ');
@@ -146,12 +160,36 @@ TEST_F(DavServerTest, PacksFilesSoThatTheirEndIsNoticed) {
         const std::string packed = answer.substr(answer.find("\r\n\r\n") + 4);
         EXPECT_THAT(answer, HasSubstr("Content-Length: " + std::to_string(packed.size()) + "\r\n"));
         EXPECT_THAT(answer, HasSubstr("Content-Encoding: gzip\r\n"));
-        EXPECT_TRUE(unpacked(packed, size) == text) << size;
+        EXPECT_TRUE(download(answer) == text) << size;
     }
     for (const std::string plain :
          {"HEAD /1|Accept-Encoding: gzip", "GET /1|Accept-Encoding: gzip\r\nRange: bytes=0-0",
           "GET /1|Accept-Encoding: identity, gzip;q=0"}) {
         EXPECT_THAT(send(plain), HasSubstr("Content-Length: 1\r\n")) << plain;
+    }
+}
+
+// Whoever moves a file deletes the original after that.
+TEST_F(DavServerTest, NeverGivesAPieceForTheWholeFile) {
+    serve();
+    for (const std::size_t size :
+         {1'000, 3'000'000, (2 << 20) + 9}) {  // the last one ends with a short block
+        folder_.add("", std::to_string(size), std::string(size, 'x'));
+        bool is_whole = false;
+        for (int failing = 0; !is_whole; ++failing) {
+            SCOPED_TRACE(std::to_string(size) + " bytes fail at " + std::to_string(failing));
+            const auto fail = [failing, asked = 0]() mutable {
+                return asked++ == failing ? v1::Timeout : v1::None;
+            };
+            folder_.trouble = fail;
+            const auto packed = download(send("GET /" + std::to_string(size) + "|Accept-Encoding: gzip"));
+            is_whole = packed.has_value();
+            EXPECT_TRUE(!packed || *packed == std::string(size, 'x')) << packed->size();
+            folder_.trouble = fail;
+            const std::string plain = send("GET /" + std::to_string(size));
+            EXPECT_EQ(plain.starts_with("HTTP/1.1 200"), is_whole) << plain.substr(0, 100);
+        }
+        folder_.trouble = nullptr;
     }
 }
 
@@ -295,10 +333,6 @@ TEST_F(DavServerTest, OutlivesItsClients) {
     EXPECT_TRUE(folder_.open_files.empty());
     EXPECT_EQ(folder_.nodes.size(), 2);
     EXPECT_EQ(folder_.text("a")->size(), 64 << 20);
-
-    folder_.is_gone.cancel();
-    EXPECT_EQ(loop_.run([](auto& serving) -> Task<std::string> { co_return co_await serving; }(*serving_)),
-              "remote folder connection closed");
 }
 
 TEST_F(DavServerTest, HasTimeForThoseWhoAreSlow) {

@@ -15,6 +15,7 @@ constexpr std::uint64_t kLargestBlock = 65'535;
 constexpr std::size_t kBlockHead = 5;
 constexpr std::string_view kHead = "\x1F\x8B\x08\0\0\0\0\0\0\xFF"sv;
 constexpr std::size_t kEnd = 8;
+constexpr char kNoBlock = '\6';  // begins a block of a type that doesn't exist
 
 void append_number(std::string& text, std::uint64_t number, int bytes) {
     for (; bytes > 0; --bytes, number >>= 8) text += static_cast<char>(number & 0xFF);
@@ -50,6 +51,12 @@ std::string StoredGzip::wrap(ByteView bytes) {
         append_number(wrapped, file_size_, 4);
     }
     return wrapped;
+}
+
+// Fills the block that has begun, and is no head for the next one, nor the checksum.
+const std::string& StoredGzip::no_rest() {
+    static const std::string text(kLargestBlock + kBlockHead + kEnd, kNoBlock);
+    return text;
 }
 
 }  // namespace pelisto::folders

@@ -7,8 +7,8 @@
 
 namespace pelisto::folders {
 
-// The bytes of a file as gzip has them where it doesn't compress. Programs that take a file that ends too
-// early for a whole one do notice that of a compressed one, since it has a checksum at its end.
+// The bytes of a file as gzip has them where it doesn't compress: a form in which one can say that the rest
+// is missing. There are programs that take whatever comes for the whole file, but not what they can't unpack.
 class StoredGzip {
 public:
     explicit StoredGzip(std::uint64_t file_size) : file_size_(file_size) {}
@@ -18,6 +18,9 @@ public:
 
     // The next bytes of the file, with what goes before and after them.
     std::string wrap(ByteView bytes);
+
+    // What is sent in place of the rest, from any byte on. Nobody can unpack it.
+    static const std::string& no_rest();
 
 private:
     std::uint64_t file_size_;
