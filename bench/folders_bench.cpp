@@ -14,7 +14,10 @@ constexpr std::size_t kSize = 100'000'000;
 const std::string kToken(32, 'a');
 
 struct Served {
-    Served() { folder.add("Photos", "old", std::string(kSize, 'x')); }
+    Served() {
+        folder.add("Photos", "old", std::string(kSize, 'x'));
+        server.show(shown, false);
+    }
 
     std::size_t ask(const std::string& request, const std::string& headers = {},
                     const std::string& body = {}) {
@@ -24,9 +27,10 @@ struct Served {
     }
 
     async::Loop loop;
-    testing::MemoryFolder folder;
-    DavServer server = DavServer::bind(kToken, false, "this computer").value();
-    async::Running<std::string> serving = async::start(server.run(folder));
+    std::shared_ptr<testing::MemoryFolder> shown = std::make_shared<testing::MemoryFolder>();
+    testing::MemoryFolder& folder = *shown;
+    DavServer server = DavServer::bind(kToken, "this computer").value();
+    async::Running<void> serving = async::start(server.run());
 };
 
 void read_file_of_another_device(benchmark::State& state) {

@@ -135,10 +135,10 @@ Task<> use_streams(benchmark::State& state, const LinkedDevices::Network::Line& 
 
 // Over a connection that brings everything at once. The network of this machine may take a moment, in which
 // virtual time would go on.
-Task<std::string> ask(folders::DavServer& server, folders::RemoteFolder& folder, std::string request) {
+Task<std::string> ask(folders::DavServer& server, std::string request) {
     std::array<int, 2> ends{};
     ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.data());
-    const auto serving = async::start(server.serve(folder, async::Stream(ends[0])));
+    const auto serving = async::start(server.serve(async::Stream(ends[0])));
     co_return co_await folders::testing::ask(async::LineStream(async::Stream(ends[1])), std::move(request));
 }
 
@@ -146,9 +146,11 @@ Task<> exchange_file(benchmark::State& state, const LinkedDevices::Network::Line
     Pair pair(line);
     co_await pair.join();
     FolderHost host(pair.other);
-    folders::FolderClient folder(pair.link, pair.link->claim(link::LinkFeature::Folder, false).value());
-    co_await folder.mount(std::string(FolderHost::kShare), false);
-    auto server = folders::DavServer::bind(kToken, false, "this computer").value();
+    const auto folder = std::make_shared<folders::FolderClient>(
+        pair.link, pair.link->claim(link::LinkFeature::Folder, false).value());
+    co_await folder->mount(std::string(FolderHost::kShare), false);
+    auto server = folders::DavServer::bind(kToken, "this computer").value();
+    server.show(folder, false);
 
     const std::uint64_t size = std::min(kSeconds * line.bytes_a_second, kLargestFile);
     const std::string head = " /" + kToken +
@@ -158,10 +160,10 @@ Task<> exchange_file(benchmark::State& state, const LinkedDevices::Network::Line
         return static_cast<double>(size) / seconds_since(start) / static_cast<double>(line.bytes_a_second);
     };
     async::Instant start = async::MonoClock::now();
-    co_await ask(server, folder, "PUT" + head + std::to_string(size) + "\r\n\r\n" + std::string(size, 'x'));
+    co_await ask(server, "PUT" + head + std::to_string(size) + "\r\n\r\n" + std::string(size, 'x'));
     state.counters["stored"] = used(start);
     start = async::MonoClock::now();
-    const std::string answer = co_await ask(server, folder, "GET" + head + "0\r\n\r\n");
+    const std::string answer = co_await ask(server, "GET" + head + "0\r\n\r\n");
     state.counters["read"] = used(start);
     if (answer.size() < size) std::abort();
 }

@@ -1,6 +1,7 @@
 #include "folders/dav_server.h"
 
 #include "async/async.h"
+#include "base/log.h"
 #include "platform/descriptor.h"
 #include "platform/same_user.h"
 #include "proto/stream_header.h"
@@ -17,9 +18,11 @@ namespace {
 using namespace std::chrono_literals;
 using async::Task;
 
+constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders";
 constexpr Duration kHeadLimit = 5s;
 constexpr Duration kFarewell = 10s;
 constexpr Duration kSilence = 1s;  // after which nothing more is expected
+constexpr Duration kPause = 1s;    // after which there may be descriptors again
 constexpr std::size_t kMostClients = 16;
 constexpr std::size_t kToSend = 65'536;  // at once
 constexpr std::uint64_t kBeginning = 65'536;
@@ -155,7 +158,7 @@ private:
 
 }  // namespace
 
-platform::SystemResult<DavServer> DavServer::bind(std::string token, bool read_only, std::string writer) {
+platform::SystemResult<DavServer> DavServer::bind(std::string token, std::string writer) {
     platform::Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
@@ -170,23 +173,29 @@ platform::SystemResult<DavServer> DavServer::bind(std::string token, bool read_o
     return DavServer(async::Stream(socket.release()), port,
                      {.host = "127.0.0.1:" + std::to_string(port),
                       .token = std::move(token),
-                      .writer = std::move(writer),
-                      .read_only = read_only});
+                      .writer = std::move(writer)});
 }
 
-Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder& folder, async::LineStream& client) {
+void DavServer::show(std::weak_ptr<RemoteFolder> folder, bool read_only) {
+    folder_ = std::move(folder);
+    site_.read_only = read_only;
+}
+
+Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::LineStream& client) {
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
-    auto reply = co_await operate(folder, site_, uploads_, **request, client);
+    if (folder == nullptr) co_return std::unexpected(v1::Offline);
+    auto reply = co_await operate(*folder, site_, uploads_, **request, client);
     if (!reply || !reply->file) co_return reply;
     co_return co_await with_beginning(*std::move(reply));
 }
 
-Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
+Task<> DavServer::serve(async::Stream connection) {
+    const auto folder = folder_.lock();
     const int descriptor = connection.descriptor();
     async::LineStream client(std::move(connection));
-    auto reply = co_await answer(folder, client);
+    auto reply = co_await answer(folder.get(), client);
     if (!reply) reply = DavReply{.status = status_of(reply.error())};
     if (reply->status.empty()) co_return;
 
@@ -203,17 +212,20 @@ Task<> DavServer::serve(RemoteFolder& folder, async::Stream connection) {
 }
 
 // Clients are served side by side: a film that is being watched keeps nobody from looking into the folder.
-Task<std::string> DavServer::run(RemoteFolder& folder) {
+Task<> DavServer::run() {
     async::TaskSet<> clients;
     for (;;) {
         auto next = co_await async::select_fair(
-            folder.gone(), clients.next(),
+            clients.next(),
             async::when(clients.size() < kMostClients, platform::accept_same_user(listener_)));
-        if (next.index() == 0) co_return "remote folder connection closed";
-        if (next.index() == 1) continue;
-        auto& connection = std::get<2>(next);
-        if (!connection) co_return connection.error().message();
-        clients.spawn(serve(folder, *std::move(connection)));
+        if (next.index() == 0) continue;
+        auto& connection = std::get<1>(next);
+        if (connection) {
+            clients.spawn(serve(*std::move(connection)));
+        } else {
+            log::warn(kTarget, "Desktop WebDAV unavailable", {{"error", connection.error().message()}});
+            co_await async::sleep(kPause);
+        }
     }
 }
 

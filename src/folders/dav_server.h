@@ -7,24 +7,31 @@
 #include "platform/system_error.h"
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 namespace pelisto::folders {
 
 // Shows a folder of another device to the programs of this person on this machine: as WebDAV, which file
-// managers open like any folder. A connection has one request answered.
+// managers open like any folder. It has one address for as long as it lives, so that a program that stands in
+// the folder goes on there when the device comes back. A connection has one request answered.
 class DavServer {
 public:
     // At a free port of this machine alone. The writer is this device, for DavSite.
-    static platform::SystemResult<DavServer> bind(std::string token, bool read_only, std::string writer);
+    static platform::SystemResult<DavServer> bind(std::string token, std::string writer);
 
     std::uint16_t port() const { return port_; }
+    const std::string& token() const { return site_.token; }
 
-    // Serves until it can't any more, and tells why.
-    async::Task<std::string> run(RemoteFolder& folder);
+    // Has this folder shown, until it is gone or another one takes its place. Requests under way keep theirs,
+    // until the device has answered them or can't any more.
+    void show(std::weak_ptr<RemoteFolder> folder, bool read_only);
+
+    // Serves until it is dropped. While there is no folder, everybody is asked to come again.
+    async::Task<> run();
 
     // Answers one request, of somebody who may ask.
-    async::Task<> serve(RemoteFolder& folder, async::Stream connection);
+    async::Task<> serve(async::Stream connection);
 
 private:
     DavServer(async::Stream listener, std::uint16_t port, DavSite site)
@@ -32,11 +39,12 @@ private:
           port_(port),
           site_(std::move(site)) {}
 
-    async::Task<FolderResult<DavReply>> answer(RemoteFolder& folder, async::LineStream& client);
+    async::Task<FolderResult<DavReply>> answer(RemoteFolder* folder, async::LineStream& client);
 
     async::Stream listener_;
     std::uint16_t port_;
     DavSite site_;
+    std::weak_ptr<RemoteFolder> folder_;
     DavUploads uploads_;
 };
 

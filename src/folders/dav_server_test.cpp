@@ -23,8 +23,9 @@ constexpr std::string_view kToken = "0123456789abcdef0123456789abcdef";
 class DavServerTest : public ::testing::Test {
 protected:
     void serve(bool read_only = false) {
-        server_.emplace(DavServer::bind(std::string(kToken), read_only, "this computer").value());
-        serving_.emplace(async::start(server_->run(folder_)));
+        server_.emplace(DavServer::bind(std::string(kToken), "this computer").value());
+        server_->show(shown_, read_only);
+        serving_.emplace(async::start(server_->run()));
     }
 
     async::LineStream connect() const { return testing::connect_to(server_->port()); }
@@ -55,9 +56,10 @@ protected:
     }
 
     async::Loop loop_{async::Loop::Time::Virtual};
-    testing::MemoryFolder folder_;
+    std::shared_ptr<testing::MemoryFolder> shown_ = std::make_shared<testing::MemoryFolder>();
+    testing::MemoryFolder& folder_ = *shown_;
     std::optional<DavServer> server_;
-    std::optional<async::Running<std::string>> serving_;
+    std::optional<async::Running<void>> serving_;
 };
 
 TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {

@@ -28,15 +28,14 @@ std::string handle_in(const proto::Body& message, std::string_view session) {
 
 FolderClient::FolderClient(std::shared_ptr<link::PeerLink> link, link::LinkRoute route)
     : link_(std::move(link)),
-      route_(std::move(route)),
       saying_farewell_(async::start(farewells_->say(link_))),
-      reader_(async::start(read_messages())) {}
+      reader_(async::start(read_messages(std::move(route)))) {}
 
 // ---- Questions and answers ----
 
-Task<> FolderClient::read_messages() {
+Task<> FolderClient::read_messages(link::LinkRoute route) {
     for (;;) {
-        const auto event = co_await route_.next();
+        const auto event = co_await route.next();
         if (!event || !*event || std::holds_alternative<link::RouteOverflow>(**event)) break;
         const auto* envelope = std::get_if<proto::Envelope>(&**event);
         if (!envelope) continue;

@@ -40,7 +40,9 @@ public:
     async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name,
                                                std::uint32_t mode) override;
     void discard(std::string parent, std::string name) override;
-    async::CancelToken::Cancelled gone() const override { return gone_.cancelled(); }
+
+    // Ready once the device has left, or shares it no more. What is still asked then fails at once.
+    async::CancelToken::Cancelled gone() const { return gone_.cancelled(); }
 
 private:
     struct Question {
@@ -54,10 +56,9 @@ private:
     async::Task<FolderResult<Answer>> ask_in_session(Request request);
     async::Task<FolderResult<OpenFile>> attach(std::string handle, v1::FolderAttrs attributes);
     v1::FolderStop stop(std::string handle) const;
-    async::Task<> read_messages();
+    async::Task<> read_messages(link::LinkRoute route);
 
     const std::shared_ptr<link::PeerLink> link_;
-    link::LinkRoute route_;
     const async::CancelToken gone_;
     std::string session_;
     std::string root_;

@@ -193,10 +193,12 @@ TEST(FolderClient, HasTimeForSlowLines) {
 // has said that there is more to come leaves then.
 Task<bool> store_for(Pair& pair, Duration time, int length = 3) {
     co_await pair.connect();
-    FolderClient folder = pair.claim();
-    co_await folder.mount(std::string(FolderHost::kShare), false);
-    auto server = DavServer::bind(std::string(32, 'a'), false, "this computer").value();
-    const auto serving = async::start(server.run(folder));
+    const auto folder =
+        std::make_shared<FolderClient>(pair.link, pair.link->claim(link::LinkFeature::Folder, false).value());
+    co_await folder->mount(std::string(FolderHost::kShare), false);
+    auto server = DavServer::bind(std::string(32, 'a'), "this computer").value();
+    server.show(folder, false);
+    const auto serving = async::start(server.run());
     const std::string request = "PUT /" + std::string(32, 'a') +
                                 "/a HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(server.port()) +
                                 "\r\nContent-Length: " + std::to_string(length) + "\r\n\r\nnew";

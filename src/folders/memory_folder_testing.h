@@ -1,6 +1,5 @@
 #pragma once
 
-#include "async/sync.h"
 #include "folders/remote_folder.h"
 
 #include <functional>
@@ -28,7 +27,6 @@ public:
     async::Task<FolderResult<OpenFile>> create(std::string parent, std::string name,
                                                std::uint32_t mode) override;
     void discard(std::string parent, std::string name) override;
-    async::CancelToken::Cancelled gone() const override { return is_gone.cancelled(); }
 
     // For whoever shares it: opens a file until its handle is taken out of `open_files`, and gives what such
     // a handle stands for.
@@ -48,7 +46,6 @@ public:
     std::function<void(v1::FolderOpResult& result)> lie = {};  // told in place of the truth
     std::function<v1::FolderError()> trouble = {};             // asked before anything is done
     bool removes_contents = false;  // a folder goes with all that is in it, as on some devices
-    async::CancelToken is_gone;
 
 private:
     std::string new_id() const;

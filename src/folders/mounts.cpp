@@ -77,29 +77,25 @@ Task<EngineResult<v1::FolderShare>> find_share(FolderClient& folder, std::string
     co_return *share;
 }
 
-Task<EngineError> show(FolderClient& folder, const v1::FolderShare& share, bool read_only, std::string writer,
-                       std::shared_ptr<Bookmarks> bookmarks) {
-    const auto token = engine::files::random_id();
-    if (!token) co_return RandomError();
-    auto server = DavServer::bind(*token, read_only, std::move(writer));
-    if (!server) co_return webdav_error(server.error().message());
-
-    const NetworkLocation location(std::move(bookmarks), {.port = server->port(),
-                                                          .token = *token,
+Task<EngineError> show(std::shared_ptr<FolderClient> folder, const v1::FolderShare& share, bool read_only,
+                       DavServer& server, std::shared_ptr<Bookmarks> bookmarks) {
+    // File managers may look at the place as soon as they see it.
+    server.show(folder, read_only);
+    const NetworkLocation location(std::move(bookmarks), {.port = server.port(),
+                                                          .token = server.token(),
                                                           .share = share.share_id(),
                                                           .display_name = share.display_name()});
-    auto serving = server->run(folder);
-    // File managers may look at the place as soon as they see it.
-    auto first = co_await async::select(serving, async::with_timeout(kShortcutLimit, location.install()));
-    if (first.index() == 0) co_return webdav_error(std::get<0>(first));
-    const auto& installed = std::get<1>(first);
-    if (!installed) co_return EngineError::Temporary("Explorer shortcut did not appear");
-    if (!*installed) co_return webdav_error(installed->error().message());
-    const std::string end = co_await serving;
-    co_return webdav_error(end);
+    const auto first =
+        co_await async::select(folder->gone(), async::with_timeout(kShortcutLimit, location.install()));
+    if (const auto* installed = std::get_if<1>(&first)) {
+        if (!*installed) co_return EngineError::Temporary("Explorer shortcut did not appear");
+        if (!**installed) co_return webdav_error((*installed)->error().message());
+        co_await folder->gone();
+    }
+    co_return webdav_error("remote folder connection closed");
 }
 
-Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
+Task<EngineResult<void>> mount(AccountContext account, MountSelection selection, DavServer& server,
                                std::shared_ptr<Bookmarks> bookmarks) {
     while (!shares_folders(account.devices.get_and_mark(), selection.device)) {
         const bool changed = co_await account.devices.changed();
@@ -114,19 +110,35 @@ Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
     auto route = (*link)->claim(link::LinkFeature::Folder, false);
     if (!route) co_return std::unexpected(EngineError(route.error()));
 
-    FolderClient folder(*link, *std::move(route));
-    const auto share = co_await find_share(folder, selection.share);
+    const auto folder = std::make_shared<FolderClient>(*link, *std::move(route));
+    const auto share = co_await find_share(*folder, selection.share);
     if (!share) co_return std::unexpected(share.error());
     const bool read_only = !selection.writable || share->read_only();
-    const auto mounted = co_await folder.mount(selection.share, read_only);
+    const auto mounted = co_await folder->mount(selection.share, read_only);
     if (!mounted) {
         log::warn(kTarget, "Remote folder mount failed", {{"error", v1::FolderError_Name(mounted.error())}});
         co_return std::unexpected(EngineError::Temporary("remote folder mount failed"));
     }
-    auto error =
-        co_await show(folder, *share, read_only, std::string(account.local.id.text()), std::move(bookmarks));
-    co_await async::with_timeout(kFarewell, folder.unmount());
+    auto error = co_await show(folder, *share, read_only, server, std::move(bookmarks));
+    co_await async::with_timeout(kFarewell, folder->unmount());
     co_return std::unexpected(std::move(error));
+}
+
+EngineResult<DavServer> start_server(const model::DeviceId& writer) {
+    auto token = engine::files::random_id();
+    if (!token) return std::unexpected(RandomError());
+    auto server = DavServer::bind(*std::move(token), std::string(writer.text()));
+    if (!server) return std::unexpected(webdav_error(server.error().message()));
+    return *std::move(server);
+}
+
+// While the device comes and goes, the server stays, and so do the programs that stand in the folder.
+Task<> keep_shown(AccountContext account, MountSelection selection, DavServer server,
+                  std::shared_ptr<Bookmarks> bookmarks) {
+    const engine::FeatureSupervisor supervisor(account.comeback);
+    co_await async::select(server.run(), supervisor.supervise(std::string(selection.device.text()), [&] {
+        return mount(account, selection, server, bookmarks);
+    }));
 }
 
 // ---- All of them ----
@@ -134,12 +146,11 @@ Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
 // Ends when none of them can be shown any more.
 Task<EngineResult<void>> run(AccountContext account, std::vector<MountSelection> selections,
                              std::shared_ptr<Bookmarks> bookmarks) {
-    const engine::FeatureSupervisor supervisor(account.comeback);
     async::TaskSet<> mounts;
     for (const MountSelection& selection : selections) {
-        mounts.spawn(supervisor.supervise(
-            std::string(selection.device.text()),
-            [account, selection, bookmarks] { return mount(account, selection, bookmarks); }));
+        auto server = start_server(account.local.id);
+        if (!server) co_return std::unexpected(server.error());
+        mounts.spawn(keep_shown(account, selection, *std::move(server), bookmarks));
     }
     while (mounts.size() > 0) co_await mounts.next();
     co_return std::unexpected(EngineError::LocalSetup("WebDAV mount ended"));

@@ -81,7 +81,7 @@ Task<> come_and_go(cloud::testing::TestFleet& fleet) {
     Mounts mounts(fleet);
     auto host = co_await mounts.join(2);
     const auto other = co_await mounts.join(3);
-    auto running = async::start(co_await mounts.run(false));
+    auto running = async::start(co_await mounts.run(true));
     const std::string first = co_await mounts.bookmark(true);
     EXPECT_THAT(first, StartsWith("dav://127.0.0.1:"));
     EXPECT_THAT(first, HasSubstr("/ Pelisto - Fotoğraflar - " + kShare));
@@ -94,22 +94,27 @@ Task<> come_and_go(cloud::testing::TestFleet& fleet) {
     for (int i = 0; i < 1000; ++i) co_await mounts.link_from(2)->send(v1::FolderChange());
     co_await async::sleep(1h);
     EXPECT_EQ(host->sessions.size(), 1);
-    answer = co_await testing::read_bookmarked(first, "a");
-    EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
+    answer = co_await testing::ask_bookmarked(first, "PUT", "b");
+    EXPECT_THAT(answer, HasSubstr(" 201 "));
 
     host.reset();
     mounts.leave(2);
     const std::string none = co_await mounts.bookmark(false);
     EXPECT_EQ(none, "");
+    answer = co_await testing::read_bookmarked(first, "a");
+    EXPECT_THAT(answer, HasSubstr(" 503 "));
     co_await async::sleep(1h);
     host = co_await mounts.join(2);
+    host->read_only = true;
     co_await mounts.hear_of(2);
     const async::Instant back = async::MonoClock::now();
     const std::string second = co_await mounts.bookmark(true);
     EXPECT_LT(async::MonoClock::now() - back, 3s);
-    EXPECT_NE(second, first);
+    EXPECT_EQ(second, first) << "Windows and programs stand there.";
     answer = co_await testing::read_bookmarked(second, "a");
     EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
+    answer = co_await testing::ask_bookmarked(second, "PUT", "b");
+    EXPECT_THAT(answer, HasSubstr(" 403 "));
 
     running.stop();
     const std::string end = co_await mounts.bookmark(false);

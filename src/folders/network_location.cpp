@@ -112,6 +112,7 @@ NetworkLocation::~NetworkLocation() {
 FileResult NetworkLocation::Line::add() {
     const std::lock_guard lock(bookmarks->changing_);
     if (!is_wanted) return {};
+    bookmarks->owners_[text] = this;
     const std::filesystem::path file = real_file(bookmarks->file_);
     auto lines = read_lines(file);
     if (!lines) return failure(lines);
@@ -119,12 +120,17 @@ FileResult NetworkLocation::Line::add() {
         return line.starts_with(kAddress) && line.contains(kName) && line.ends_with(" - " + share);
     });
     if (auto made = make_folder(file.parent_path()); !made) return made;
-    return replace_file(file, *lines + text + '\n');
+    // The person may have given it another name while the device was there before.
+    if (!lines->contains(text.substr(0, text.find(' ') + 1))) *lines += text + '\n';
+    return replace_file(file, *lines);
 }
 
 void NetworkLocation::Line::remove() {
     const std::lock_guard lock(bookmarks->changing_);
     is_wanted = false;
+    const auto owned = bookmarks->owners_.find(text);
+    if (owned == bookmarks->owners_.end() || owned->second != this) return;
+    bookmarks->owners_.erase(owned);
     remove_lines(bookmarks->file_, [this](std::string_view line) { return line == text; });
 }
 

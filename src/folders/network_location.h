@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -29,7 +30,8 @@ public:
 private:
     friend class NetworkLocation;
     std::filesystem::path file_;
-    std::mutex changing_;  // several of our lines may come and go at once
+    std::mutex changing_;                        // several of our lines may come and go at once
+    std::map<std::string, const void*> owners_;  // of our lines: one can be there again before it has gone
 };
 
 // A folder of another device as file managers show it: the bookmark of the server that shows its contents. It

@@ -55,14 +55,19 @@ TEST_F(NetworkLocationTest, TouchesNoOtherBookmark) {
     location.reset();
     EXPECT_EQ(text(), others + "\n" + line(3));
     EXPECT_TRUE(std::filesystem::is_symlink(file_));
+    location = install(3);  // the device is back at once
+    next = std::move(location);
+    EXPECT_EQ(text(), others + "\n" + line(3));
 
-    EXPECT_TRUE(replace_file(folder_ / "elsewhere", line(3, "Mine") + others));
+    const std::string renamed = "dav://127.0.0.1:3/" + kToken + "/ Mine\n" + others + "\n";
+    EXPECT_TRUE(replace_file(folder_ / "elsewhere", renamed));
     next.reset();
-    EXPECT_EQ(text(), line(3, "Mine") + others);
+    next = install(3);
+    EXPECT_EQ(text(), renamed);
 }
 
 TEST_F(NetworkLocationTest, LeadsToNobodyElseAfterAKill) {
-    const auto server = DavServer::bind(kToken, true, "this computer");
+    const auto server = DavServer::bind(kToken, "this computer");
     const std::string others =
         "file:///home/ada/Belgeler\ndav://127.0.0.1:8/x/ Other\n" + line(server->port());
     const std::string renamed = "dav://127.0.0.1:7/" + kToken + "/ Yaz\n";

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "async/sync.h"
 #include "async/task.h"
 #include "base/bytes.h"
 #include "base/result.h"
@@ -58,9 +57,6 @@ public:
     // Removes a file before anything else is asked, and without waiting for it: whoever wanted the file may
     // be a task that ends at once. Files that were dropped before are closed by then.
     virtual void discard(std::string parent, std::string name) = 0;
-
-    // Ready once the device has left, or shares it no more.
-    virtual async::CancelToken::Cancelled gone() const = 0;
 };
 
 }  // namespace pelisto::folders
