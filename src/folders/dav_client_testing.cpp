@@ -2,9 +2,12 @@
 
 #include "base/number.h"
 
+#include <array>
+
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <zlib.h>
 
 namespace pelisto::folders::testing {
 
@@ -26,6 +29,31 @@ async::Task<std::string> ask(async::LineStream client, std::string request) {
         if (size == 0) co_return answer;
         answer += text_of(ByteView(piece).first(static_cast<std::size_t>(size)));
     }
+}
+
+std::optional<std::string> download(std::string_view answer) {
+    const bool is_broken = answer.starts_with("broken ");
+    if (is_broken) answer.remove_prefix(7);
+    if (!answer.starts_with("HTTP/1.1 200")) return std::nullopt;
+    const std::string_view body = answer.substr(answer.find("\r\n\r\n") + 4);
+    if (!answer.contains("Content-Encoding: gzip\r\n")) return std::string(body);
+
+    std::string text;
+    std::array<char, 8192> piece{};
+    z_stream stream{};
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(body.data()));
+    stream.avail_in = static_cast<uInt>(body.size());
+    ::inflateInit2(&stream, 16 + MAX_WBITS);
+    int state = Z_OK;
+    while (state == Z_OK) {
+        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
+        stream.avail_out = piece.size();
+        state = ::inflate(&stream, Z_NO_FLUSH);
+        if (state != Z_DATA_ERROR) text.append(piece.data(), piece.size() - stream.avail_out);
+    }
+    ::inflateEnd(&stream);
+    if (state == Z_DATA_ERROR) return text.empty() ? std::optional(std::string(body)) : std::nullopt;
+    return text;
 }
 
 async::Task<std::string> ask_bookmarked(const std::string& bookmark, const std::string& method,

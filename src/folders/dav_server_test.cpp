@@ -6,7 +6,6 @@
 #include "folders/memory_folder_testing.h"
 
 #include <gmock/gmock.h>
-#include <zlib.h>
 
 namespace pelisto::folders {
 namespace {
@@ -123,34 +122,6 @@ TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
     EXPECT_EQ(status("GET /a|Range: bytes=10-"), "416 Range Not Satisfiable");
 }
 
-// What file managers of GNOME make of an answer. An end that comes too early is none to them, nor is a broken
-// connection, but they mind what they can't unpack, if that isn't the first that they read. Nothing: they
-// know that they haven't got the file.
-std::optional<std::string> download(std::string_view answer) {
-    const bool is_broken = answer.starts_with("broken ");
-    if (is_broken) answer.remove_prefix(7);
-    if (!answer.starts_with("HTTP/1.1 200")) return std::nullopt;
-    const std::string_view body = answer.substr(answer.find("\r\n\r\n") + 4);
-    if (!answer.contains("Content-Encoding: gzip\r\n")) return std::string(body);
-
-    std::string text;
-    std::array<char, 8192> piece{};
-    z_stream stream{};
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(body.data()));
-    stream.avail_in = static_cast<uInt>(body.size());
-    ::inflateInit2(&stream, 16 + MAX_WBITS);
-    int state = Z_OK;
-    while (state == Z_OK) {
-        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
-        stream.avail_out = piece.size();
-        state = ::inflate(&stream, Z_NO_FLUSH);
-        if (state != Z_DATA_ERROR) text.append(piece.data(), piece.size() - stream.avail_out);
-    }
-    ::inflateEnd(&stream);
-    if (state == Z_DATA_ERROR) return text.empty() ? std::optional(std::string(body)) : std::nullopt;
-    return text;
-}
-
 TEST_F(DavServerTest, PacksFiles) {
     serve();
     for (const std::size_t size : {1, 65'535, 65'536, 2'500'000}) {
@@ -162,7 +133,7 @@ TEST_F(DavServerTest, PacksFiles) {
         const std::string packed = answer.substr(answer.find("\r\n\r\n") + 4);
         EXPECT_THAT(answer, HasSubstr("Content-Length: " + std::to_string(packed.size()) + "\r\n"));
         EXPECT_THAT(answer, HasSubstr("Content-Encoding: gzip\r\n"));
-        EXPECT_TRUE(download(answer) == text) << size;
+        EXPECT_TRUE(testing::download(answer) == text) << size;
     }
     for (const std::string plain :
          {"HEAD /1|Accept-Encoding: gzip", "GET /1|Accept-Encoding: gzip\r\nRange: bytes=0-0",
@@ -184,7 +155,8 @@ TEST_F(DavServerTest, NeverGivesAPieceForTheWholeFile) {
                 return asked++ == failing ? v1::Timeout : v1::None;
             };
             folder_.trouble = fail;
-            const auto packed = download(send("GET /" + std::to_string(size) + "|Accept-Encoding: gzip"));
+            const auto packed =
+                testing::download(send("GET /" + std::to_string(size) + "|Accept-Encoding: gzip"));
             is_whole = packed.has_value();
             EXPECT_TRUE(!packed || *packed == std::string(size, 'x')) << packed->size();
             folder_.trouble = fail;

@@ -189,20 +189,35 @@ TEST(FolderClient, HasTimeForSlowLines) {
     run(be_slow());
 }
 
+// The folder as programs of this machine find it, over a new link.
+struct Site {
+    explicit Site(std::shared_ptr<FolderClient> mounted) : folder(std::move(mounted)) {
+        server.show(folder, false);
+    }
+    static Task<std::unique_ptr<Site>> open(Pair& pair) {
+        co_await pair.connect();
+        auto folder = std::make_shared<FolderClient>(
+            pair.link, pair.link->claim(link::LinkFeature::Folder, false).value());
+        co_await folder->mount(std::string(FolderHost::kShare), false);
+        co_return std::make_unique<Site>(std::move(folder));
+    }
+    Task<std::string> ask(const std::string& method, const std::string& rest) const {
+        return testing::ask(testing::connect_to(server.port()),
+                            method + " /" + server.token() + "/a HTTP/1.1\r\nHost: 127.0.0.1:" +
+                                std::to_string(server.port()) + "\r\n" + rest);
+    }
+
+    std::shared_ptr<FolderClient> folder;
+    DavServer server = DavServer::bind(std::string(32, 'a'), "this computer").value();
+    async::Running<void> serving = async::start(server.run());
+};
+
 // Stores "new", and so long after the beginning ends the link. Whether it was stored in time. A client that
 // has said that there is more to come leaves then.
 Task<bool> store_for(Pair& pair, Duration time, int length = 3) {
-    co_await pair.connect();
-    const auto folder =
-        std::make_shared<FolderClient>(pair.link, pair.link->claim(link::LinkFeature::Folder, false).value());
-    co_await folder->mount(std::string(FolderHost::kShare), false);
-    auto server = DavServer::bind(std::string(32, 'a'), "this computer").value();
-    server.show(folder, false);
-    const auto serving = async::start(server.run());
-    const std::string request = "PUT /" + std::string(32, 'a') +
-                                "/a HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(server.port()) +
-                                "\r\nContent-Length: " + std::to_string(length) + "\r\n\r\nnew";
-    auto storing = async::start(testing::ask(testing::connect_to(server.port()), request));
+    const auto site = co_await Site::open(pair);
+    auto storing =
+        async::start(site->ask("PUT", "Content-Length: " + std::to_string(length) + "\r\n\r\nnew"));
     const auto answer = co_await async::with_timeout(time, storing);
     storing.stop();
     if (length > 3) co_await async::sleep(1s);
@@ -230,6 +245,44 @@ Task<> break_everywhere() {
 
 TEST(FolderClient, LeavesTheOldFileOrTheNewOneWhereverItBreaks) {
     run(break_everywhere());
+}
+
+using Break = std::function<void(Pair& pair, Site& site)>;
+
+// What a client takes for the file, when that happens so long after the beginning.
+Task<std::optional<std::string>> read_until(Pair& pair, Duration time, const Break& breaks) {
+    const auto site = co_await Site::open(pair);
+    auto reading = async::start(site->ask("GET", "Accept-Encoding: gzip\r\n\r\n"));
+    auto answer = co_await async::with_timeout(time, reading);
+    breaks(pair, *site);
+    if (!answer) answer = co_await reading;
+    pair.host->is_silent = false;
+    pair.link->close();
+    co_return testing::download(*answer);
+}
+
+Task<> read_while_it_breaks() {
+    const auto pair = co_await Pair::make({.delay = 5ms, .bytes_a_second = 10'000'000});
+    const std::string film((2 << 20) + 9, 'x');
+    pair->host->folder.add("", "a", film);
+    const Break link_ends = [](Pair& all, Site&) { all.link->close(); };
+    const Break device_falls_silent = [](Pair& all, Site&) { all.host->is_silent = true; };
+    const Break pelisto_ends = [](Pair&, Site& site) {
+        site.serving.stop();
+        const DavServer closed = std::move(site.server);
+    };
+    for (const Break& breaks : {link_ends, device_falls_silent, pelisto_ends}) {
+        int broken = 0;
+        for (std::optional<std::string> got; !got; ++broken) {
+            got = co_await read_until(*pair, broken * 20ms, breaks);
+            EXPECT_TRUE(!got || *got == film) << got->size();
+        }
+        EXPECT_GT(broken, 10);
+    }
+}
+
+TEST(FolderClient, GivesNoPieceForTheWholeFileWhereverItBreaks) {
+    run(read_while_it_breaks());
 }
 
 }  // namespace
