@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <numbers>
 #include <string>
 #include <vector>
@@ -151,6 +152,48 @@ TEST(DeviceMap, HangsWatchesAndAccessoriesUnderTheirDevice) {
         {{.devices = {Phone, Phone, Watch}, .cells = {{1, {0, 0}}}, .links = links, .available_px = 1000},
          "1000,220 hub 530,110,30 | 1 444,80,60 | 2 tray 364,0,60 | 3 tray 576,160,60"},
     });
+}
+
+// In the tray too, whose inner rings are higher for them.
+TEST(DeviceMap, HangsAccessoriesUnderDevicesThatWait) {
+    expect({{{.devices = std::vector(10, Laptop),
+              .cells = {{1, {0, 0}}},
+              .reporters = {10},
+              .available_px = 1000},
+             "1000,456 hub 530,228,30 | 1 444,198,60 | 10 tray 364,80,60 | 2 tray 444,80,60 | "
+             "3 tray 524,80,60 | 4 tray 576,278,60 | 5 tray 496,278,60 | 6 tray 416,278,60 | "
+             "7 tray 284,0,60 | 8 tray 656,80,60 | 9 tray 496,396,60 | a 364,150,28"}});
+}
+
+// However many devices have a place, nobody takes an accessory for that of another device.
+TEST(DeviceMap, KeepsAccessoriesClearOfOtherDevices) {
+    using Place = std::complex<double>;
+    const auto place = [](Point point) {
+        return Place(static_cast<double>(point.x), static_cast<double>(point.y));
+    };
+    const auto distance = [](Place from, Place way, Place other) {  // of the other one from the line
+        const double along = ((other - from) * std::conj(way)).real() / std::norm(way);
+        return std::abs(from + std::clamp(along, 0.0, 1.0) * way - other);
+    };
+    for (const int devices : {4, 12, 50}) {
+        for (const int placed : {0, 1, 2, devices / 2, std::min(devices, 32)}) {
+            Scene scene{.devices = std::vector(static_cast<std::size_t>(devices), Laptop),
+                        .available_px = 1000};
+            for (int i = 0; i < placed; ++i) scene.cells[i + 1] = {i % 5, i / 5};
+            for (int i = 0; i < 12; ++i) scene.reporters.push_back(1 + 7 * i % devices);
+            const ManagerView map = scene.map();
+            for (const PositionedEdge& edge : map.edges) {
+                const Place from = place(edge.from_center_px);
+                const Place way = place(edge.to_center_px) - from;
+                for (const PositionedNode& other : map.nodes) {
+                    if (other.id == edge.from || other.satellite_of) continue;
+                    EXPECT_GT(distance(from, way, place(other.center())),
+                              static_cast<double>(other.size_px) / 2)
+                        << placed << " of " << devices << ": " << other.display_name;
+                }
+            }
+        }
+    }
 }
 
 TEST(DeviceMap, SpreadsTheTrayOverItsLastRing) {
