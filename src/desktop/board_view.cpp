@@ -8,25 +8,81 @@
 
 namespace pelisto::desktop {
 
+// Shows the piece that is dragged above all else in the window, and its links beyond the board's edge, where
+// the board would cut them off.
+class BoardView::Hand final : public QWidget {
+public:
+    explicit Hand(const BoardView& view) : QWidget(view.window()), view_(view) {
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+    }
+
+    // Covers all that moves.
+    void follow(const ui::Board::Piece& piece, const ui::Drag& drag) {
+        const QPointF center = to_qt(piece.center) + to_qt(drag.current) - to_qt(drag.start);
+        const double reach = piece.height;  // with its name
+        QRectF area(center - QPointF(reach, reach), center + QPointF(reach, reach));
+        for (const ui::Shape& link : draw(view_.board(), drag).moving_links) {
+            const auto& ends = std::get<ui::shape::Path>(link).lines.front();
+            area |= QRectF(to_qt(ends.front()), to_qt(ends.back())).normalized();
+        }
+        area.translate(to_qt(view_.board().origin));
+        setGeometry(area.toAlignedRect().translated(view_.mapTo(window(), QPoint(0, 0))));
+        show();
+        raise();  // a new page may have come above
+    }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        const ui::Layers layers = draw(view_.board(), view_.drag_);
+        const QPoint corner = mapFrom(window(), view_.mapTo(window(), QPoint(0, 0)));
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setClipRegion(QRegion(rect()) - view_.seen().translated(corner));
+        painter.translate(corner + to_qt(view_.board().origin));
+        paint(painter, *view_.shown_.theme, layers.moving_links);
+        painter.setClipping(false);
+        paint(painter, *view_.shown_.theme, layers.moving_piece);
+    }
+
+private:
+    const BoardView& view_;
+};
+
+// As far as what is around it doesn't hide it.
+QRegion BoardView::seen() const {
+    QRegion region = rect();
+    QPoint corner;
+    for (const QWidget* around = this; around != window(); around = around->parentWidget()) {
+        const QRegion frame = around->mask().isEmpty() ? QRegion(around->rect()) : around->mask();
+        region &= frame.translated(-corner);
+        corner += around->pos();
+    }
+    return region;
+}
+
 BoardView::BoardView(QWidget* parent, const Shown& shown, Send send)
     : QWidget(parent),
       shown_(shown),
       send_(std::move(send)) {
     setMouseTracking(true);
 }
+BoardView::~BoardView() {
+    delete hand_;
+}
 
 void BoardView::paintEvent(QPaintEvent*) {
     ui::Layers layers = draw(board(), drag_);
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
+    const QPointF origin = to_qt(board().origin);
+    painter.translate(origin);
     paint(painter, *shown_.theme, layers.moving_links);
     if (drag_) {
         const Still& rest = still(std::move(layers.still));
-        painter.drawPixmap(rest.area.topLeft(), rest.picture);
+        painter.drawPixmap(rest.area.topLeft() - origin, rest.picture);
     } else {
         paint(painter, *shown_.theme, layers.still);
     }
-    paint(painter, *shown_.theme, layers.moving_piece);
 }
 
 const BoardView::Still& BoardView::still(ui::Shapes shapes) {
@@ -39,7 +95,7 @@ const BoardView::Still& BoardView::still(ui::Shapes shapes) {
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.translate(-area.topLeft());
+    painter.translate(to_qt(board().origin) - area.topLeft());
     paint(painter, *shown_.theme, shapes);
     return still_.emplace(std::move(shapes), *shown_.theme, area, std::move(picture));
 }
@@ -71,9 +127,19 @@ void BoardView::respond(ui::PointerEvent::Kind kind, QMouseEvent& event) {
     setCursor(shapes[static_cast<int>(ui::cursor(board(), drag_, at))]);
 }
 
+void BoardView::move_hand() {
+    const ui::Board::Piece* piece = moved_piece(board(), drag_);
+    if (!piece) return delete hand_;
+    if (!hand_) hand_ = new Hand(*this);
+    hand_->follow(*piece, *drag_);
+}
+
 bool BoardView::follow(const ui::Response& response) {
     if (!drag_) still_.reset();
-    if (response.redraw) update();
+    if (response.redraw || hand_) {
+        move_hand();
+        update();
+    }
     if (response.message) send_(*response.message);
     return response.taken;
 }

@@ -4,6 +4,7 @@
 #include "ui/board.h"
 
 #include <QPixmap>
+#include <QPointer>
 #include <QWidget>
 #include <optional>
 
@@ -13,6 +14,7 @@ namespace pelisto::desktop {
 class BoardView final : public QWidget {
 public:
     BoardView(QWidget* parent, const Shown& shown, Send send);
+    ~BoardView() override;
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -22,6 +24,8 @@ protected:
     void changeEvent(QEvent* event) override;
 
 private:
+    class Hand;
+
     // What stands still while a piece is dragged, as far as it can be seen: painting it takes longer than a
     // pointer's step.
     struct Still {
@@ -35,11 +39,14 @@ private:
     void respond(ui::PointerEvent::Kind kind, QMouseEvent& event);
     bool follow(const ui::Response& response);
     const Still& still(ui::Shapes shapes);
+    void move_hand();
+    QRegion seen() const;
 
     const Shown& shown_;
     Send send_;
     std::optional<ui::Drag> drag_;
     std::optional<Still> still_;
+    QPointer<Hand> hand_;
 };
 
 }  // namespace pelisto::desktop

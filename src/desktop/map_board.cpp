@@ -97,8 +97,9 @@ void draw_level(Shapes& shapes, const PositionedNode& node, Point middle, ColorR
 
 // As large as the neighbours of a node allow.
 shape::Label label(const PositionedNode& node, const ui_core::ManagerView& map) {
-    shape::Label label{
-        .text = node.display_name, .width = static_cast<float>(node.size_px + kMapGapPx - 4), .lines = 2};
+    const auto size = static_cast<float>(node.size_px);
+    shape::Label label{.text = node.display_name, .width = size + kMapGapPx - 4, .lines = 2};
+    if (!node.satellite_of && size < kSmallestWithIcon) label.size = 10;
     if (!map.grid) return label;
     const auto has_below = [&](const PositionedNode& other) { return other.satellite_of == node.id; };
     if (node.satellite_of || std::ranges::any_of(map.nodes, has_below)) label.lines = 1;
@@ -107,7 +108,7 @@ shape::Label label(const PositionedNode& node, const ui_core::ManagerView& map) 
     };
     if (!node.satellite_of) return label;
     const bool has_neighbour = std::ranges::any_of(map.nodes, is_beside);
-    label.width = static_cast<float>(node.size_px + (has_neighbour ? 3 : 20));
+    label.width = size + (has_neighbour ? 3 : 20);
     if (has_neighbour) label.size = 10;
     return label;
 }

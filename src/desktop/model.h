@@ -26,7 +26,7 @@ struct WindowSize {
 inline constexpr std::uint32_t kMapNodePx = 84;
 inline constexpr std::uint32_t kMapGapPx = 16;
 constexpr std::uint32_t map_width_px(WindowSize window) {
-    constexpr std::uint32_t margins = 90;
+    constexpr std::uint32_t margins = 120;  // of window, page, card, and the names at the map's sides
     return window.width > margins ? window.width - margins : 0;
 }
 

@@ -21,7 +21,7 @@ TEST(Model, LaysOutByTheWidth) {
         EXPECT_EQ(model.view({width, 300}, home.now)->layout, layout) << width;
     }
     EXPECT_EQ(map_width_px({80, 0}), 0);
-    EXPECT_EQ(map_width_px({1360, 0}), 1270);
+    EXPECT_EQ(map_width_px({1360, 0}), 1240);
 }
 
 TEST(Model, ShowsOnlyRequestsThatCanStillBeAnswered) {

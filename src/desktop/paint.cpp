@@ -140,10 +140,6 @@ QPen pen_of(const style::Theme& theme, const ui::Pen& pen) {
     return qt;
 }
 
-QPointF to_qt(ui::Point point) {
-    return {point.x, point.y};
-}
-
 // Between words. The last line ends in dots where there is no room for the rest, and so does a word that is
 // too long for any line.
 QStringList break_lines(const QString& text, const QFontMetricsF& metrics, const ui::shape::Label& label) {
@@ -219,6 +215,10 @@ struct ShapePainter {
 };
 
 }  // namespace
+
+QPointF to_qt(ui::Point point) {
+    return {point.x, point.y};
+}
 
 QColor to_qt(const style::Color& color) {
     const auto limited = [](float part) { return std::clamp(part, 0.0F, 1.0F); };

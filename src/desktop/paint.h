@@ -14,6 +14,7 @@ class QPainter;
 namespace pelisto::desktop {
 
 QColor to_qt(const style::Color& color);
+QPointF to_qt(ui::Point point);
 
 // The sizes of texts in the fonts of this machine. Remembers them, since most stay from page to page.
 class Fonts final : public ui::TextMeasure {

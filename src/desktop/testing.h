@@ -47,6 +47,15 @@ inline ipc::DesktopSnapshot snapshot_of(const ui_core::Household& home) {
     return snapshot;
 }
 
+// The first element of that key, or null.
+inline const ui::Element* find(const ui::Element& element, std::string_view key) {
+    if (element.key == key) return &element;
+    for (const ui::Element& child : element.children) {
+        if (const ui::Element* found = find(child, key)) return found;
+    }
+    return nullptr;
+}
+
 // What the daemon is asked to change; none if it isn't.
 inline std::optional<ipc::DesktopEffect> effect_of(const Todo& todo) {
     const auto* execute = todo.job ? std::get_if<job::Execute>(&*todo.job) : nullptr;

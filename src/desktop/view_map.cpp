@@ -56,7 +56,7 @@ Element quick_controls(const Desktop& state, const ViewState& view, std::string 
 // ---- The map ----
 
 // Lies over a node, to let keyboard and screen readers select it. The pointer is left to the board below.
-Element overlay(const Desktop& state, const PositionedNode& node, bool selected, int top) {
+Element overlay(const Desktop& state, const PositionedNode& node, bool selected, ui::Pin origin) {
     Element button{ui::Button{.press = when_ready(state, intent::FocusNode(node.id)),
                               .look = ui::Button::Bare,
                               .selected = selected,
@@ -67,8 +67,9 @@ Element overlay(const Desktop& state, const PositionedNode& node, bool selected,
                    elements(Element{ui::Space()})};
     button.width = ui::pixels(static_cast<int>(node.size_px));
     button.height = ui::pixels(static_cast<int>(node.size_px) + kNameOverhangPx);
-    return keyed(text_of(node.id), {ui::Pin{static_cast<int>(node.x_px), static_cast<int>(node.y_px) - top},
-                                    elements(std::move(button))});
+    origin.x += static_cast<int>(node.x_px);
+    origin.y += static_cast<int>(node.y_px);
+    return keyed(text_of(node.id), {origin, elements(std::move(button))});
 }
 
 constexpr int kLowestMap = 220;
@@ -98,27 +99,27 @@ Rows used_rows(const ui_core::ManagerView& map) {
 }
 
 Element map(const Desktop& state, const ViewState& view) {
+    constexpr int side = 10;  // as far as names reach beyond their nodes
     const auto width = static_cast<int>(view.manager.width_px);
     const Rows rows = used_rows(view.manager);
-    Element room{ui::Space()};
-    room.width = ui::pixels(width);
-    room.height = ui::pixels(rows.height());
-    Element board{map_board(state, view)};
-    board.width = ui::pixels(width);
-    board.height = ui::pixels(rows.bottom);
-    Element stack{ui::Stack(),
-                  elements(std::move(room), Element{ui::Pin{0, -rows.top}, elements(std::move(board))})};
+    const ui::Pin origin{side, -rows.top};
+    ui::Board drawing = map_board(state, view);
+    drawing.origin = {static_cast<float>(origin.x), static_cast<float>(origin.y)};
+    Element board{std::move(drawing)};
+    board.width = ui::pixels(width + 2 * side);
+    board.height = ui::pixels(rows.height());
+    Element stack{ui::Stack(), elements(std::move(board))};
     for (const PositionedNode& node : view.manager.nodes)
-        stack.children.push_back(overlay(state, node, view.manager.selected == node.id, rows.top));
+        stack.children.push_back(overlay(state, node, view.manager.selected == node.id, origin));
 
     constexpr int controls = 104;  // as much as can be seen at once of what a selected node can do
     const int shown = map_height_px(state.window) - (view.manager.selected ? controls : 0);
-    Element area =
-        keyed("map area", filling({ui::Scroll{.gap = 0,
-                                              .overlay = true,
-                                              .horizontal = width > static_cast<int>(state.window.width) - 80,
-                                              .tight = true},
-                                   elements(std::move(stack))}));
+    Element area = keyed("map area",
+                         filling({ui::Scroll{.gap = 0,
+                                             .overlay = true,
+                                             .horizontal = view.manager.width_px > map_width_px(state.window),
+                                             .tight = true},
+                                  elements(std::move(stack))}));
     area.height = ui::pixels(std::min(rows.height(), std::max(kLowestMap, shown)));
     return area;
 }

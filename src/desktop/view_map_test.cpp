@@ -12,14 +12,6 @@ namespace {
 
 namespace intent = ui_core::intent;
 
-const ui::Element* find(const ui::Element& element, std::string_view key) {
-    if (element.key == key) return &element;
-    for (const ui::Element& child : element.children) {
-        if (const ui::Element* found = find(child, key)) return found;
-    }
-    return nullptr;
-}
-
 struct OpenMap : OpenHousehold {
     explicit OpenMap(ui::Mode mode = ui::Mode::Popup) { desktop.mode = mode; }
 
@@ -73,6 +65,35 @@ TEST(MapPage, WritesBatteryLevelsInTheirRingsAndNamesBelow) {
     }
 }
 
+// A name reaches beyond its node, and so does the ring around a selected one in the top row.
+TEST(MapPage, CutsNothingAtItsEdges) {
+    OpenMap home;
+    auto& tiles = home.desktop.model()->snapshot.fleet.arrangement.tiles;
+    tiles = {{home.desk, {0, 0}}, {home.laptop, {1, 0}}, {home.phone, {2, 0}}, {home.watch, {3, 0}}};
+    home.desktop.window = {580, 640};
+    home.press("Masa");
+    const ui::Element page = home.page();
+    const ui::Element* map = find(page, "map area");
+    ASSERT_TRUE(map);
+    const ui::Element& element = map->children.front().children.front();
+    const auto& drawing = std::get<ui::Board>(element.node);
+    const auto expect_inside = [&](ui::Point center, float across, float up) {
+        EXPECT_GE(drawing.origin.x + center.x - across, 0);
+        EXPECT_LE(drawing.origin.x + center.x + across, element.width.pixels);
+        EXPECT_GE(drawing.origin.y + center.y - up, 0);
+    };
+    for (const ui::Board::Piece& piece : drawing.pieces) {
+        for (const ui::Shape& shape : piece.shapes) {
+            if (const auto* ring = std::get_if<ui::shape::Arc>(&shape))
+                expect_inside(ring->center, ring->radius + 1, ring->radius + 1);
+            if (const auto* name = std::get_if<ui::shape::Label>(&shape))
+                expect_inside(name->center, name->width / 2, 0);
+        }
+    }
+    constexpr int around = 2 * 24 + 12 + 2 * 20;  // of the page, its bar and the card
+    EXPECT_LE(element.width.pixels, 580 - around);
+}
+
 // The daemon lays the map out by the measures that come with the new place.
 TEST(MapPage, PutsADeviceWhereItIsDropped) {
     OpenMap home;
@@ -95,7 +116,7 @@ TEST(MapPage, PutsADeviceWhereItIsDropped) {
     ASSERT_TRUE(dropped.message);
     EXPECT_EQ(*dropped.message,
               ui::Message(ui::message::Intent{intent::PlaceAt{home.phone, std::llround(phone.center.x) + 90,
-                                                              std::llround(phone.center.y), 1270, 84, 16}}));
+                                                              std::llround(phone.center.y), 1240, 84, 16}}));
     EXPECT_EQ(home.piece(home.mouse).drop, std::nullopt) << "accessories go with their device";
 }
 

@@ -23,10 +23,6 @@ const Board::Piece* held(const Board& board, const std::optional<Drag>& drag) {
     return found != board.pieces.end() && found->press ? &*found : nullptr;
 }
 
-bool moves(const Board::Piece& piece, const std::optional<Drag>& drag) {
-    return drag && piece.drop && piece.key == drag->key;
-}
-
 struct Mover {
     Point by;
 
@@ -52,7 +48,7 @@ Response let_go(const Board::Piece& piece, const Drag& drag) {
 
 const Board::Piece* piece_at(const Board& board, Point at) {
     for (const Board::Piece& piece : board.pieces | std::views::reverse) {
-        const Point inside = at - piece.corner;
+        const Point inside = at - board.origin - piece.corner;
         const bool is_hit =
             inside.x >= 0 && inside.x < piece.width && inside.y >= 0 && inside.y < piece.height;
         if (is_hit && piece.press) return &piece;
@@ -94,19 +90,25 @@ Response respond(const Board& board, std::optional<Drag>& drag, const PointerEve
     return {};
 }
 
+const Board::Piece* moved_piece(const Board& board, const std::optional<Drag>& drag) {
+    const Board::Piece* piece = held(board, drag);
+    return piece && piece->drop ? piece : nullptr;
+}
+
 Layers draw(const Board& board, const std::optional<Drag>& drag) {
     Layers layers;
-    const auto center = [&drag](const Board::Piece& piece) {
-        return moves(piece, drag) ? piece.center + (drag->current - drag->start) : piece.center;
+    const Board::Piece* moved = moved_piece(board, drag);
+    const auto center = [&](const Board::Piece& piece) {
+        return &piece == moved ? piece.center + (drag->current - drag->start) : piece.center;
     };
     for (const Board::Link& link : board.links) {
         const Board::Piece& from = board.pieces[link.from];
         const Board::Piece& to = board.pieces[link.to];
-        Shapes& layer = moves(from, drag) || moves(to, drag) ? layers.moving_links : layers.still;
+        Shapes& layer = &from == moved || &to == moved ? layers.moving_links : layers.still;
         layer.emplace_back(shape::Path{{{center(from), center(to)}}, link.pen});
     }
     for (const Board::Piece& piece : board.pieces) {
-        if (!moves(piece, drag)) {
+        if (&piece != moved) {
             layers.still.insert(layers.still.end(), piece.shapes.begin(), piece.shapes.end());
             continue;
         }

@@ -39,6 +39,7 @@ struct Board {
 
     std::vector<Link> links;    // below all pieces
     std::vector<Piece> pieces;  // later ones lie on top, and are hit first
+    Point origin{};             // where the pieces' (0, 0) is, so that nothing is cut at the edge
 
     bool operator==(const Board&) const = default;
 };
@@ -78,6 +79,9 @@ struct Response {
 };
 
 Response respond(const Board& board, std::optional<Drag>& drag, const PointerEvent& event);
+
+// The piece that the drag has taken from its place, if any.
+const Board::Piece* moved_piece(const Board& board, const std::optional<Drag>& drag);
 
 // From bottom to top. What moves with the pointer is apart, so that the rest can be kept as a picture.
 struct Layers {
