@@ -17,4 +17,9 @@ std::string_view category_name(model::CapabilityCategory category);
 // The heading of a page; the links to it have shorter titles.
 std::string_view feature_title(ui_core::FeaturePage page);
 
+// What happens to another device that is removed from the account.
+inline constexpr const char* kRemovalOfAnother =
+    "Bu cihazın hesaba erişimi kalıcı olarak iptal edilecek. Tekrar kullanmak için o cihazda kurulum "
+    "verilerini silip yeniden kurun ve oturum açın.";
+
 }  // namespace pelisto::desktop

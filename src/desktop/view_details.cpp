@@ -37,7 +37,7 @@ std::string_view kind_of(const DeviceView& device) {
         case model::Platform::Android: return "Android";
         case model::Platform::WearOs: return "Wear OS";
         case model::Platform::Linux: return "Linux";
-        case model::Platform::Windows: return "Windows";
+        case model::Platform::Windows: return "Bilgisayar";  // what all our computers say that they are
     }
 }
 
@@ -126,7 +126,7 @@ private:
             return "Aksesuarın kaydı kaldırılacak. Aksesuar yeniden ölçüm bildirirse listede tekrar "
                    "görünebilir.";
         }
-        if (!device_->local) return "Bu cihazın hesaba erişimi iptal edilecek.";
+        if (!device_->local) return kRemovalOfAnother;
         return "Bu kurulumun Pelisto erişimi kalıcı olarak kaldırılır ve oturum kapatılır. Tekrar kullanmak "
                "için kurulum verilerini silip yeniden kurun ve oturum açın.";
     }

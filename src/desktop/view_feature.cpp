@@ -1,5 +1,6 @@
 #include "desktop/view_feature.h"
 
+#include "desktop/labels.h"
 #include "ipc/screen_actions.h"
 
 namespace pelisto::desktop {
@@ -64,6 +65,8 @@ Element form(const Desktop& state, const Form& form) {
             muted("Pelisto hesabı ve filo verileri kalıcı olarak silinecek. Diğer uygulamalar oturumunuzu "
                   "kullanıyorsa ortak girişiniz korunur."));
     }
+    if (form.action.id.starts_with(ipc::screen_action::kRevokePeer))
+        fields.children.push_back(muted(kRemovalOfAnother));
     for (const ipc::ActionInput& each : form.action.inputs) {
         fields.children.push_back(keyed(each.id, input(state, form, each)));
     }

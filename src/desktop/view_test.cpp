@@ -219,7 +219,8 @@ TEST(DetailsPage, AsksBeforeItRemoves) {
     const ui_core::Household household;
     for (const auto& [node, name, consequence] :
          {std::tuple(model::GraphNodeId(household.desk), "Masa", "Bu kurulumun Pelisto erişimi kalıcı"),
-          std::tuple(model::GraphNodeId(household.phone), "Telefon", "Bu cihazın hesaba erişimi iptal"),
+          std::tuple(model::GraphNodeId(household.phone), "Telefon",
+                     "Bu cihazın hesaba erişimi kalıcı olarak iptal"),
           std::tuple(model::GraphNodeId(household.mouse), "Fare", "Aksesuarın kaydı kaldırılacak.")}) {
         OpenHousehold home;
         home.send(intent::ShowDetail(node));
@@ -227,6 +228,14 @@ TEST(DetailsPage, AsksBeforeItRemoves) {
         EXPECT_TRUE(read(home.page()).contains(std::string(name) + " kaldırılsın mı?\n" + consequence));
         EXPECT_TRUE(home.press("Kaldırmayı onayla").job);
     }
+}
+
+// Most aren't what their records say.
+TEST(DetailsPage, CallsAnotherComputerJustThat) {
+    OpenHousehold home;
+    home.desktop.model()->snapshot.fleet.devices[1].fields.platform = model::Platform::Windows;
+    home.send(intent::ShowDetail(home.laptop));
+    EXPECT_TRUE(read(home.page()).contains("\nDizüstü\nBilgisayar\n"));
 }
 
 TEST(DetailsPage, EditsTheNameOfWhatIsShown) {
@@ -298,6 +307,17 @@ TEST(FeatureScreen, DrawsWhatTheDaemonDescribes) {
     EXPECT_EQ(shown(), warning + "{Onay: ***}\n[Uygula]\n[Vazgeç]\n");
     desktop.command = Executing();
     EXPECT_EQ(shown(), "İşlem sürüyor…\n" + warning + "(Onay: ***)\n(Uygula)\n[Vazgeç]\n");
+}
+
+// Also in the settings, from where another device can be removed too.
+TEST(FeatureScreen, SaysThatARemovalIsForGood) {
+    OpenHousehold home;
+    home.desktop.diagnostics = true;
+    const ipc::FeatureAction revoke{.id = "revoke-peer:1", .label = "İptal et", .inputs = {{.id = "word"}}};
+    home.desktop.model()->snapshot.diagnostics =
+        ipc::FeatureScreen{.sections = {{.title = "Cihazlar", .actions = {revoke}}}};
+    home.press("İptal et");
+    EXPECT_TRUE(read(home.page()).contains("erişimi kalıcı olarak iptal edilecek"));
 }
 
 TEST(SetupPage, GoesFromStepToStep) {
