@@ -6,6 +6,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
+#include <QWindow>
 #include <algorithm>
 
 namespace pelisto::desktop {
@@ -98,7 +99,7 @@ void set_range(QScrollBar& bar, int content, int shown) {
 }  // namespace
 
 ScrollView::ScrollView(QWidget* parent, const style::Theme& theme,
-                       std::function<void(QPainter&)> paint_surface)
+                       std::function<void(QPainter&)> paint_surface, int* place)
     : QWidget(parent),
       surface_(new Surface(this, std::move(paint_surface))),
       down_(new Bar(Qt::Vertical, this, theme)),
@@ -106,6 +107,10 @@ ScrollView::ScrollView(QWidget* parent, const style::Theme& theme,
     const auto move = [this] { surface_->move(-across_->value(), -down_->value()); };
     connect(down_, &QScrollBar::valueChanged, this, move);
     connect(across_, &QScrollBar::valueChanged, this, move);
+    if (!place) return;
+    down_->setMaximum(*place);
+    down_->setValue(*place);
+    connect(down_, &QScrollBar::valueChanged, this, [place](int value) { *place = value; });
 }
 
 void ScrollView::arrange(const ui::Scroll& scroll, QRect area, QSize content) {
@@ -156,6 +161,11 @@ void ScrollView::wheelEvent(QWheelEvent* event) {
     const QPoint way = event->angleDelta();
     const bool across = std::abs(way.x()) > std::abs(way.y()) || event->modifiers() & Qt::ShiftModifier;
     QCoreApplication::sendEvent(across ? across_ : down_, event);
+    // Something else lies under the pointer now. Qt would say so only when that moves.
+    const QPointF place = mapTo(window(), event->position());
+    QCoreApplication::postEvent(window()->windowHandle(),
+                                new QMouseEvent(QEvent::MouseMove, place, event->globalPosition(),
+                                                Qt::NoButton, event->buttons(), event->modifiers()));
 }
 
 }  // namespace pelisto::desktop

@@ -18,7 +18,9 @@ public:
     // round corners of the card around it begin there.
     static constexpr QMargins kMargins{12, 2, 12, 2};
 
-    ScrollView(QWidget* parent, const style::Theme& theme, std::function<void(QPainter&)> paint_surface);
+    // Begins as far down as `place` says, and keeps that true. Without one it begins at the top.
+    ScrollView(QWidget* parent, const style::Theme& theme, std::function<void(QPainter&)> paint_surface,
+               int* place);
 
     // What moves, and where on it the content begins.
     QWidget* surface() const { return surface_; }

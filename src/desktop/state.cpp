@@ -85,7 +85,7 @@ public:
             state_.device_edit.reset();
             state_.transition.start(now_);
         }
-        return battery ? load_history(*battery) : Todo();
+        return battery ? load_history(*battery) : Todo{.reveal = kControlsInList};
     }
 
     Todo operator()(const message::SwitchMode& asked) {

@@ -64,6 +64,7 @@ struct Todo {
 
 inline constexpr const char* kDeviceNameField = "device-name";
 inline constexpr const char* kModuleChoice = "module-choice";
+inline constexpr const char* kControlsInList = "controls-in-list";  // of the device that was chosen there
 
 // The whole state of the application. It changes in `update` alone, and that waits for nothing: jobs are done
 // elsewhere and come back as answers. What comes too late, such as a click on a button that has just gone, is

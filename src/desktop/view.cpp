@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <variant>
 
 namespace pelisto::desktop {
@@ -47,11 +48,15 @@ public:
 
     Element draw() const {
         std::optional<Element> page = body();
-        std::string key = page ? page->key : "none";
-        std::vector<Element> below = elements(viewer_error(), privacy_notices(), keyed("header", header()),
-                                              failure(), busy(), status(), alerts(), std::move(page));
-        if (is_low()) below = elements(scroll(std::move(key), filling(column(14, std::move(below)))));
-        Element blocks = column(14, consents(), std::move(below));
+        std::vector<Element> above = elements(viewer_error(), privacy_notices(), keyed("header", header()),
+                                              failure(), busy(), status(), alerts());
+        const bool has_panes = page && std::holds_alternative<ui::Row>(page->node);  // list and details
+        if (has_panes) {
+            page = panes_below(std::exchange(above, {}), std::move(*page));
+        } else if (is_low()) {
+            page = scrolled_together(std::exchange(above, {}), std::move(page));
+        }
+        Element blocks = column(14, consents(), std::move(above), std::move(page));
         blocks.width = blocks.height = ui::kFill;
         const int margin = state_.mode == Mode::Widget ? 12 : 24;
         Element window{ui::Box{.padding = {margin, margin}}, elements(std::move(blocks))};
@@ -67,6 +72,23 @@ private:
     // A low window has no room for a page that is scrolled by itself below all that may stand above it: they
     // are scrolled together. Only what waits for an answer is always seen.
     bool is_low() const { return state_.window.height < 600; }
+    static Element scrolled_together(std::vector<Element> above, std::optional<Element> page) {
+        const bool scrolls = page && std::holds_alternative<ui::Scroll>(page->node);
+        Element area = scrolls ? std::move(*page) : scroll("none", column(0, std::move(page)));
+        Element& content = area.children.front();
+        content = filling(column(14, std::move(above), std::move(content)));
+        return area;
+    }
+
+    // Panes are scrolled by themselves. Only where too much stands above them, all is scrolled too.
+    Element panes_below(std::vector<Element> above, Element panes) const {
+        panes.height = ui::at_least(static_cast<int>(state_.window.height * 2 / 5));
+        Element all = column(14, std::move(above), std::move(panes));
+        all.width = all.height = ui::kFill;
+        Element area = scroll("home", std::move(all));
+        area.node = ui::Scroll{.gap = 0, .overlay = true};
+        return area;
+    }
 
     // Texts and buttons stand below each other, where they would be torn apart.
     bool is_narrow() const { return state_.window.width < 480; }
@@ -178,20 +200,22 @@ private:
     // However many there are, the page keeps its place.
     std::optional<Element> alerts() const {
         if (!view_) return std::nullopt;
-        Element all = filling(column(14));
+        Element all = filling(column(is_low() ? 8 : 14));
         for (const ui_core::AlertView& each : view_->alerts) {
             const std::string* name = name_of(each.alert.source_id);
             if (!name) continue;
             std::string line = phrase("{} · {}", {*name, label(each.alert.kind)});
             if (each.alert.level_percent)
                 line += phrase(" · %{}", {std::to_string(*each.alert.level_percent)});
-            all.children.push_back(keyed("alert " + std::string(each.alert.source_id.text()),
-                                         panel(text(std::move(line)), each.tone)));
+            Element alert = panel(text(std::move(line)), each.tone);
+            if (is_low()) std::get<ui::Panel>(alert.node).padding.vertical = 8;
+            all.children.push_back(
+                keyed("alert " + std::string(each.alert.source_id.text()), std::move(alert)));
         }
         if (all.children.empty()) return std::nullopt;
         Element area =
             keyed("alerts", filling({ui::Scroll{.gap = 0, .overlay = true}, elements(std::move(all))}));
-        if (!is_low()) area.height = ui::at_most(static_cast<int>(state_.window.height / 3));
+        area.height = ui::at_most(static_cast<int>(state_.window.height / (is_low() ? 5 : 3)));
         return area;
     }
     const std::string* name_of(const model::SourceId& source) const {
@@ -206,8 +230,7 @@ private:
     // ---- The page ----
 
     // Where a page is scrolled as a whole.
-    Element page_scroll(std::string key, Element content) const {
-        if (is_low()) return keyed(std::move(key), std::move(content));  // with all else
+    static Element page_scroll(std::string key, Element content) {
         Element area = scroll(std::move(key), std::move(content));
         area.node = ui::Scroll{.bar = 6, .gap = 6};
         return area;
@@ -232,7 +255,7 @@ private:
         }
         return std::visit([this](const auto& shown) { return body(shown); }, view_->page);
     }
-    Element body(page::Home) const { return keyed("home", fleet_page(state_, *view_, now_)); }
+    Element body(page::Home) const { return fleet_page(state_, *view_, now_); }
     Element body(page::Settings) const { return scroll("settings", settings_page(state_, *view_)); }
     Element body(page::Setup) const { return scroll("setup", setup_page(state_, view_->setup)); }
     Element body(page::Requests) const {

@@ -220,7 +220,7 @@ private:
             choice.children.push_back(
                 control(module.title, when_ready(state_, intent::SetModule(module.module, true))));
         }
-        if (!choice.children.empty()) choice.children.back().id = kModuleChoice;
+        choice.id = kModuleChoice;
         all.push_back(std::move(choice));
         return all;
     }

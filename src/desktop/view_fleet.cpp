@@ -41,9 +41,9 @@ public:
 
     Element page() const {
         if (view_.layout == FleetLayout::List) {
-            return view_.detail ? scroll_details(true) : scroll("list", list());
+            return view_.detail ? scroll_details(true) : scroll_list();
         }
-        Element entries = scroll("list", list());
+        Element entries = scroll_list();
         std::get<ui::Scroll>(entries.node).tight = true;
         Element pane{ui::Panel{.padding = {12, 12}, .role = ColorRole::SurfaceContainer},
                      elements(std::move(entries))};
@@ -56,6 +56,11 @@ public:
     }
 
 private:
+    Element scroll_list() const {
+        Element area = scroll("list", list());
+        std::get<ui::Scroll>(area.node).returns = true;
+        return area;
+    }
     // Another device's page begins at its top.
     Element scroll_details(bool compact) const {
         return scroll(key_of(view_.detail->tree.node),

@@ -224,7 +224,9 @@ Element battery_page(const Desktop& state, const ViewState& view, Timestamp now)
             if (is_selected) controls = quick_controls(state, view, all[i].name);
         }
         page.children.push_back(std::move(chips));
-        if (controls) page.children.push_back(std::move(*controls));
+        if (!controls) continue;
+        controls->id = kControlsInList;
+        page.children.push_back(std::move(*controls));
     }
     return page;
 }

@@ -108,7 +108,10 @@ TEST(View, KeepsRoomForThePageHoweverManyBatteriesAreLow) {
 TEST(View, LeadsFromPageToPage) {
     OpenHousehold home;
     home.desktop.model()->snapshot.diagnostics.emplace();
-    const auto title_and_ways = [&] { return read(home.page().children.front().children.front()); };
+    const auto title_and_ways = [&] {
+        const ui::Element page = home.page();
+        return read(*find(page, "header"));
+    };
     EXPECT_EQ(title_and_ways(), "Pelisto\n[Ayarlar]\n[Sync Manager]\n");
     home.press("Ayarlar");
     EXPECT_EQ(title_and_ways(), "Pelisto\n[Geri]\n[Sync Manager]\n");

@@ -102,15 +102,40 @@ ScrollView* last_scroll(const Instance& instance) {
     return instance.scroll && instance.scroll->has_more() ? instance.scroll : nullptr;
 }
 
-void bring_into_view(QWidget* widget) {
+void bring_into_view(QWidget* widget, QRect part) {
     for (ScrollView* scroll : scrolls_around(widget))
-        scroll->reveal({widget->mapTo(scroll->surface(), QPoint(0, 0)), widget->size()});
+        scroll->reveal({widget->mapTo(scroll->surface(), part.topLeft()), part.size()});
+}
+
+// False if the element isn't there. `origin` is the parent's place on the surface that holds both.
+bool bring_into_view(const Instance& instance, const std::string& id, QWidget* surface, QPoint origin) {
+    const ui::Rect& area = instance.shown.placed->rect;
+    origin += QPoint(area.x, area.y);
+    if (instance.shown.element->id == id) {
+        bring_into_view(surface, {origin, QSize(area.width, area.height)});
+        return true;
+    }
+    if (instance.scroll) {
+        surface = instance.scroll->surface();
+        origin = ScrollView::origin();
+    }
+    return std::ranges::any_of(
+        instance.children, [&](const auto& child) { return bring_into_view(*child, id, surface, origin); });
 }
 
 const Instance* instance_of(const Instance& instance, const QWidget* widget) {
     if (instance.widget == widget) return &instance;
     for (const auto& child : instance.children) {
         if (const Instance* found = instance_of(*child, widget)) return found;
+    }
+    return nullptr;
+}
+
+const Instance* button_of(const Instance& instance, const std::string& key) {
+    const ui::Element& element = *instance.shown.element;
+    if (element.key == key && std::holds_alternative<ui::Button>(element.node)) return &instance;
+    for (const auto& child : instance.children) {
+        if (const Instance* found = button_of(*child, key)) return found;
     }
     return nullptr;
 }
@@ -122,7 +147,7 @@ WidgetTree::WidgetTree(Send send) : send_(std::move(send)) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setFocus();  // or Qt gives it to the first button when the window opens
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-        if (now && isAncestorOf(now)) bring_into_view(now);  // or Tab leads out of sight
+        if (now && isAncestorOf(now)) bring_into_view(now, now->rect());  // or Tab leads out of sight
     });
 }
 WidgetTree::~WidgetTree() = default;
@@ -138,6 +163,7 @@ void WidgetTree::present(ui::Element page, const style::Theme& theme) {
     page_ = std::move(next);  // the last one lives until now, since the widgets showed it
     lay_out();
     if (reordered_) raise_in_order(*root_);
+    give_focus_back();
     update();
 }
 
@@ -148,11 +174,12 @@ void WidgetTree::match(Instance& instance, const ui::Element& element, QWidget* 
     instance.shown.theme = &theme_;
     if (!before) {
         reordered_ = true;
-        if (std::holds_alternative<ui::Scroll>(element.node)) {
+        if (const auto* scroll = std::get_if<ui::Scroll>(&element.node)) {
             const auto paint = [this, &instance](QPainter& painter) {
                 paint_panels(painter, *instance.children.front());
             };
-            instance.widget = instance.scroll = new ScrollView(parent, theme_, paint);
+            int* place = scroll->returns ? &places_[element.key] : nullptr;
+            instance.widget = instance.scroll = new ScrollView(parent, theme_, paint, place);
         } else {
             instance.widget = make_widget(instance.shown, parent, send_);
         }
@@ -193,7 +220,11 @@ void WidgetTree::match_children(Instance& instance, const ui::Element& element, 
         if (!gone.instance) continue;
         std::vector<QWidget*> widgets;
         collect_focusable(*gone.instance, widgets);
-        for (QWidget* widget : widgets) widget->clearFocus();  // Qt would hand it on to somebody else
+        for (QWidget* widget : widgets) {
+            const std::string& key = instance_of(*gone.instance, widget)->shown.element->key;
+            if (widget == focusWidget() && !key.empty()) gone_ = key;
+            widget->clearFocus();  // Qt would hand it on to somebody else
+        }
     }
 }
 
@@ -210,6 +241,15 @@ void WidgetTree::enable(QWidget& widget, bool on) {
         waiting_ = nullptr;
         widget.setFocus(Qt::OtherFocusReason);
     }
+}
+
+// Whoever looks at one device after the other with the keyboard goes on from the last one.
+void WidgetTree::give_focus_back() {
+    if (gone_.empty() || focusWidget()) return;
+    const Instance* button = button_of(*root_, gone_);
+    if (!button) return;
+    gone_.clear();
+    button->widget->setFocus(Qt::OtherFocusReason);
 }
 
 void WidgetTree::lay_out() {
@@ -254,7 +294,7 @@ void WidgetTree::focus(const std::string& id) {
 }
 
 void WidgetTree::reveal(const std::string& id) {
-    if (auto* widget = findChild<QWidget*>(QString::fromStdString(id))) bring_into_view(widget);
+    if (root_) bring_into_view(*root_, id, this, {0, 0});
 }
 
 void WidgetTree::move_focus(bool forwards) {
@@ -292,6 +332,7 @@ bool WidgetTree::eventFilter(QObject*, QEvent* event) {
         const QPoint place = static_cast<const QMouseEvent*>(event)->position().toPoint();
         pressed_before_ = std::exchange(pressed_, sent_from(place));
         waiting_ = nullptr;
+        gone_.clear();
         if (auto* button = qobject_cast<QAbstractButton*>(focusWidget())) button->clearFocus();
     } else if (event->type() == QEvent::KeyPress) {
         const auto* key = static_cast<QKeyEvent*>(event);

@@ -8,6 +8,7 @@
 #include <QPointer>
 #include <QWidget>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -51,6 +52,7 @@ private:
     void match(Instance& instance, const ui::Element& element, QWidget* parent);
     void match_children(Instance& instance, const ui::Element& element, QWidget* parent);
     void enable(QWidget& widget, bool on);
+    void give_focus_back();
     std::optional<ui::Message> sent_from(QPoint place) const;
     void lay_out();
     void paint_panels(QPainter& painter, const Instance& instance) const;
@@ -58,6 +60,7 @@ private:
     Send send_;
     style::Theme theme_;
     Fonts fonts_;
+    std::map<std::string, int> places_;  // of scroll areas that open where they were left, by their keys
     std::unique_ptr<ui::Element> page_;
     ui::Placed placed_;
     std::unique_ptr<Instance> root_;
@@ -68,7 +71,9 @@ private:
     std::optional<ui::Message> pressed_;
     std::optional<ui::Message> pressed_before_;
 
-    QPointer<QWidget> waiting_;  // lost the focus because it was disabled, and gets it back
+    // What has lost the focus and gets it back: because it was disabled, or has gone with its page.
+    QPointer<QWidget> waiting_;
+    std::string gone_;  // a button's key
 };
 
 }  // namespace pelisto::desktop

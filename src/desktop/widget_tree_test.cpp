@@ -85,6 +85,16 @@ protected:
             show_page();
         }
     }
+    void resize(QSize size) {
+        tree.resize(size);
+        home.send(ui::message::WindowResized{size.width(), size.height()});
+        show_page();
+    }
+    void wheel(QPoint place, int way) {
+        QWheelEvent event(place, tree.mapToGlobal(place), {}, {0, way}, {}, {}, Qt::NoScrollPhase, false);
+        QSpontaneKeyEvent::setSpontaneous(&event);  // others aren't handed on to what is around
+        qApp->notify(tree.windowHandle(), &event);
+    }
     QString focused() const {
         const QWidget* widget = QApplication::focusWidget();
         return widget && widget != &tree ? widget->accessibleName() : "";
@@ -269,6 +279,77 @@ TEST_F(Widgets, KeepTheirScrollPlaceAndShowWhatHasTheFocus) {
     home.desktop.status = "Yeni";
     show_page();
     EXPECT_EQ((*bar)->value(), place);
+}
+
+// Also where the list is scrolled together with all above it, or stands beside what is opened.
+TEST_F(Widgets, OpenPagesAtTheirTopAndTheListWhereItWasLeft) {
+    for (int i = 0; i < 5; ++i) {
+        home.desktop.model()->snapshot.fleet.alerts.push_back(
+            {.source_id = home.mouse, .expire_at = home.now + std::chrono::hours(1)});
+    }
+    for (const QSize size : {QSize(600, 600), QSize(390, 400), QSize(800, 400)}) {
+        resize(size);
+        const auto scrolled = [this] {
+            int most = 0;
+            for (const QScrollBar* bar : tree.findChildren<QScrollBar*>())
+                most = std::max(most, bar->value());
+            return most;
+        };
+        const auto top_of = [this](const QString& name) { return find(name)->mapTo(&tree, QPoint()).y(); };
+        for (int i = 0; i < 20; ++i) wheel({150, size.height() - 60}, -120);
+        const int place = scrolled();
+        EXPECT_GT(place, 0);
+        const int top = top_of("Saat, Çevrimiçi");
+        click("Saat, Çevrimiçi");
+        EXPECT_TRUE(tree.rect().contains(QPoint(0, top_of("Adı düzenle"))));
+        if (size.width() < 720) {
+            EXPECT_EQ(scrolled(), 0);
+            click("← Cihazlarıma dön");
+        }
+        EXPECT_EQ(top_of("Saat, Çevrimiçi"), top);
+        home.send(ui_core::intent::OpenPage(ui_core::page::Settings()));
+        show_page();
+        home.send(ui_core::intent::Back());
+        home.send(ui_core::intent::CloseDetail());
+        show_page();
+        EXPECT_EQ(top_of("Saat, Çevrimiçi"), top);
+    }
+}
+
+TEST_F(Widgets, GoOnInTheListWithTheKeyboard) {
+    resize({600, 600});
+    while (focused() != "Telefon, Çevrimiçi") press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    while (focused() != "← Cihazlarıma dön") press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    EXPECT_EQ(focused(), "Telefon, Çevrimiçi");
+    press(Qt::Key_Return);
+    click("← Cihazlarıma dön");
+    EXPECT_EQ(focused(), "") << "the pointer is used now";
+}
+
+TEST_F(Widgets, ShowTheControlsOfWhatIsClickedInTheBatteryList) {
+    home.send(ui::message::SwitchMode{ui::Mode::Widget});
+    resize({340, 380});
+    click("Fare, Ölçüm · Az önce, %40");
+    EXPECT_TRUE(tree.rect().contains(QRect(find("Kapat")->mapTo(&tree, QPoint()), find("Kapat")->size())));
+}
+
+// Below the board too, where it says that the device leaves the map.
+TEST_F(Widgets, ShowADeviceWhereverItIsDragged) {
+    click("Sync Manager");
+    const QPoint start = find("Telefon")->mapTo(&tree, QPoint(40, 30));
+    const QPoint below(500, tree.height() - 50);
+    const auto around = [this, below] {
+        return picture(tree).copy(QRect(below - QPoint(20, 20), QSize(40, 40)));
+    };
+    const QImage empty = around();
+    QTest::mousePress(tree.windowHandle(), Qt::LeftButton, {}, start);
+    QTest::mouseMove(tree.windowHandle(), below);
+    EXPECT_FALSE(around() == empty);
+    show_page();
+    QTest::mouseRelease(tree.windowHandle(), Qt::LeftButton, {}, below);
+    EXPECT_TRUE(around() == empty);
 }
 
 TEST_F(Widgets, HoldADeviceThroughNewPages) {

@@ -24,7 +24,8 @@ struct Length {
         Shrink,  // as its content, but all there is if something in it fills
         Fill,    // all there is, shared with its neighbours that fill too
         Pixels,
-        AtMost  // as its content, up to so many pixels
+        AtMost,  // as its content, up to so many pixels
+        AtLeast  // all there is, and so many pixels where that is less or has no end
     };
     Kind kind{};
     int pixels = 0;
@@ -37,6 +38,9 @@ constexpr Length pixels(int size) {
 }
 constexpr Length at_most(int size) {
     return {Length::AtMost, size};
+}
+constexpr Length at_least(int size) {
+    return {Length::AtLeast, size};
 }
 
 struct Padding {
@@ -150,13 +154,14 @@ struct Field {
 
     bool operator==(const Field&) const = default;
 };
-// One child, of which a part shows.
+// One child, of which a part shows. One that fills it is at least as high as that part.
 struct Scroll {
     int bar = 4;              // how wide
     int gap = 5;              // between content and bar
     bool overlay = false;     // bars lie over the content and take no room
     bool horizontal = false;  // also from left to right
     bool tight = false;       // in a frame: shadows too are cut at its edge
+    bool returns = false;     // opens where it was left, not at its top
 
     bool operator==(const Scroll&) const = default;
 };

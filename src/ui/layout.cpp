@@ -21,7 +21,7 @@ constexpr Axis kDown{&Size::height, &Rect::height, &Rect::y};
 
 bool fills(const Element& element, bool across) {
     const Length length = across ? element.width : element.height;
-    if (length.kind == Length::Fill) return true;
+    if (length.kind == Length::Fill || length.kind == Length::AtLeast) return true;
     if (length.kind == Length::Pixels) return false;
     if (std::holds_alternative<Field>(element.node)) return across;
     if (std::holds_alternative<Button>(element.node)) return false;
@@ -37,12 +37,14 @@ int less(int room, int taken) {
 }
 
 int limit(Length length, int room) {
+    if (length.kind == Length::AtLeast)
+        return room >= kEndless ? length.pixels : std::max(length.pixels, room);
     const bool limited = length.kind == Length::Pixels || length.kind == Length::AtMost;
     return limited ? std::min(length.pixels, room) : room;
 }
 
 int extent(Length length, bool fills, int content, int room) {
-    if (length.kind == Length::Pixels) return room;
+    if (length.kind == Length::Pixels || length.kind == Length::AtLeast) return room;
     if (fills && length.kind != Length::AtMost && room < kEndless) return room;
     return std::min(content, room);
 }
@@ -100,7 +102,10 @@ private:
     Size inside(const Scroll& scroll, const Elements& children, Size room, Places& places) {
         const int lane = scroll.overlay ? 0 : scroll.bar + scroll.gap;
         const Size endless{scroll.horizontal ? kEndless : less(room.width, lane), kEndless};
-        const Rect& content = places.emplace_back(place(children.front(), endless)).rect;
+        Placed& child = places.emplace_back(place(children.front(), endless));
+        if (children.front().height == kFill && child.rect.height < room.height)
+            child = place(children.front(), {endless.width, room.height});
+        const Rect& content = child.rect;
         return {content.width + lane, content.height};
     }
     Size inside(const Stack&, const Elements& children, Size room, Places& places) {

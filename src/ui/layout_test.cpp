@@ -80,6 +80,17 @@ TEST(Layout, ScrollsWhatIsLarger) {
     EXPECT_EQ(both.children[0].rect, (Rect{0, 0, 500, 910}));
 }
 
+// What is scrolled by itself in it has all the room that is left, or else the least that it can be used with.
+TEST(Layout, FillsAScrolledPage) {
+    for (const auto& [above, height, all] : {std::tuple(100, 200, 300), std::tuple(250, 120, 370)}) {
+        const Element content{
+            Column(), {sized({Space()}, pixels(1), pixels(above)), sized({Space()}, kFill, at_least(120))}};
+        const Placed page = lay_out(filling({Scroll(), {filling(content)}})).children[0];
+        EXPECT_EQ(page.rect.height, all);
+        EXPECT_EQ(page.children[1].rect, (Rect{0, above, 391, height}));
+    }
+}
+
 TEST(Layout, MakesCardsBesideEachOtherEquallyHigh) {
     const Element low = filling({Panel{{5, 5}}, {letters(1)}});
     const Element high = filling({Panel{{5, 5}}, {sized(letters(1), {}, pixels(70))}});
