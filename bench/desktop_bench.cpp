@@ -56,6 +56,19 @@ void DesktopOneChangedValue(benchmark::State& state) {
 }
 BENCHMARK(DesktopOneChangedValue)->Unit(benchmark::kMillisecond);
 
+// Where the pointer turns into an open hand.
+std::optional<QPoint> find_something_to_drag(desktop::WidgetTree& tree) {
+    constexpr int kStep = 20;
+    for (int y = 0; y < tree.height(); y += kStep) {
+        for (int x = 0; x < tree.width(); x += kStep) {
+            QTest::mouseMove(tree.windowHandle(), {x, y});
+            const QWidget* below = tree.childAt(x, y);
+            if (below && below->cursor().shape() == Qt::OpenHandCursor) return QPoint(x, y);
+        }
+    }
+    return std::nullopt;
+}
+
 // One step of a device across the map, until the window is painted. 16 ms would be 60 pictures a second.
 void DesktopDrag(benchmark::State& state) {
     LargeFleet fleet;
@@ -64,19 +77,19 @@ void DesktopDrag(benchmark::State& state) {
     fleet.show();
     fleet.tree.show();
     const bool is_seen = QTest::qWaitForWindowExposed(&fleet.tree);
-    const auto widgets = fleet.tree.findChildren<QWidget*>();
-    const auto node = std::ranges::find(widgets, "Bilgisayar 20", &QWidget::accessibleName);
-    if (!is_seen || node == widgets.end()) return state.SkipWithError("there is nothing to drag");
-    (*node)->setFocus();  // which scrolls it into view
-    const QPoint start = (*node)->mapTo(&fleet.tree, QPoint(40, 30));
+    const auto start = is_seen ? find_something_to_drag(fleet.tree) : std::nullopt;
+    if (!start) return state.SkipWithError("there is nothing to drag");
+    const QPoint way = fleet.tree.rect().center() - *start;
     QWindow* window = fleet.tree.windowHandle();
-    QTest::mousePress(window, Qt::LeftButton, {}, start);
+    QTest::mousePress(window, Qt::LeftButton, {}, *start);
+    constexpr int kSteps = 100;
     int step = 0;
     for (auto _ : state) {
-        ++step;
-        QTest::mouseMove(window, start - QPoint(step % 200, step % 90));
+        step = (step + 1) % kSteps;
+        QTest::mouseMove(window, *start + way * step / kSteps);
         QCoreApplication::processEvents();
     }
+    QTest::mouseRelease(window, Qt::LeftButton);  // or the next window gets no pointer
 }
 BENCHMARK(DesktopDrag)->Unit(benchmark::kMillisecond);
 
@@ -106,17 +119,12 @@ void DesktopStart(benchmark::State& state) {
 BENCHMARK(DesktopStart)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 async::Task<> leave_window_alone(benchmark::State& state) {
-    constexpr std::chrono::seconds kWhile(20);
     const Window window;
     const auto daemon = std::make_shared<made_up::Daemon>(made_up::fleet(async::utc_now()));
     const auto serving = async::start(ipc::serve(window.socket, daemon, daemon->state(), {}));
     co_await async::yield();
     const auto process = platform::Child::start(PELISTO_DESKTOP, {}).value();
-    co_await async::sleep(2s);  // what it does at its start
-    const auto before = processor_time(process.id());
-    co_await async::sleep(kWhile);
-    state.counters["percent_of_a_core"] = 100.0 * (processor_time(process.id()) - before) / Duration(kWhile);
-    state.counters["megabytes"] = proportional_megabytes(process.id());
+    co_await measure_rest(state, process.id());
 }
 
 void DesktopIdle(benchmark::State& state) {

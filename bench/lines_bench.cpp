@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -16,8 +17,9 @@
 // Links on the lines that people have, in virtual time: which part of a line a stream, or a file that is read
 // from or stored in a folder of the other device, uses; and how long a typed letter takes there and back
 // while that stream is busy. Bulk is to use 0.85 of the first five lines and 0.7 of the others, files 0.6 and
-// 0.4; a letter is to need no more than 20 ms beside the way itself. It needs more in the first second or
-// two, while the sender finds out how fast the line is and fills it: the slow ones tell.
+// 0.4; a letter is to need no more than 20 ms beside the way itself. It needs more, as the first third of
+// them shows, while the sender finds out how fast the line is and fills it: for a second within a city, for
+// four from abroad.
 namespace pelisto {
 namespace {
 
@@ -28,7 +30,6 @@ using link::testing::LinkedDevices;
 
 constexpr std::uint64_t kSeconds = 10;  // for which the line is busy
 constexpr std::uint64_t kLargestFile = 200'000'000;
-constexpr int kLetters = 70;
 constexpr model::KnownCapability kTakesTerminals = "terminal.host.v1";
 const std::string kToken(32, 'a');
 
@@ -80,10 +81,9 @@ Task<> send_bulk(quic::Stream stream) {
     for (;;) co_await quic::write_all(stream, Bytes(65'536));
 }
 
-Task<std::uint64_t> count_bulk(quic::Stream stream) {
+Task<std::uint64_t> count_bulk(quic::Stream stream, async::Instant end) {
     Bytes piece(65'536);
     std::uint64_t size = 0;
-    const async::Instant end = async::MonoClock::now() + std::chrono::seconds(kSeconds);
     while (async::MonoClock::now() < end) size += (co_await stream.read_some(piece)).value();
     co_return size;
 }
@@ -96,19 +96,23 @@ Task<> echo(quic::Stream stream) {
     }
 }
 
-// What letters need there and back, sorted.
-Task<std::vector<double>> type(quic::Stream stream) {
+// What letters need there and back.
+Task<std::vector<double>> type(quic::Stream stream, async::Instant end) {
     std::vector<double> seconds;
-    for (int i = 0; i < kLetters; ++i) {
-        co_await async::sleep(std::chrono::seconds(kSeconds) / (kLetters + 5));
+    while (async::MonoClock::now() < end) {
         const async::Instant start = async::MonoClock::now();
         std::uint8_t letter = 'x';
         co_await quic::write_all(stream, {letter});
         co_await stream.read_some({&letter, 1});
         seconds.push_back(seconds_since(start));
+        co_await async::sleep(100ms);
     }
-    std::ranges::sort(seconds);
     co_return seconds;
+}
+
+double median_ms(std::span<double> seconds) {
+    std::ranges::sort(seconds);
+    return 1e3 * seconds[seconds.size() / 2];
 }
 
 Task<> use_streams(benchmark::State& state, const LinkedDevices::Network::Line& line) {
@@ -125,10 +129,13 @@ Task<> use_streams(benchmark::State& state, const LinkedDevices::Network::Line& 
 
     const auto sending = async::start(send_bulk(file.bytes()));
     const auto answering = async::start(echo(terminal_there.bytes()));
-    const auto [size, letters] = co_await async::join(count_bulk(file_there.bytes()), type(terminal.bytes()));
+    const async::Instant end = async::MonoClock::now() + std::chrono::seconds(kSeconds);
+    auto [size, letters] =
+        co_await async::join(count_bulk(file_there.bytes(), end), type(terminal.bytes(), end));
     state.counters["bulk"] = static_cast<double>(size) / static_cast<double>(kSeconds * line.bytes_a_second);
-    state.counters["letter_ms"] = 1e3 * letters[kLetters / 2];
-    state.counters["slow_letter_ms"] = 1e3 * letters[kLetters * 9 / 10];
+    const std::size_t first = letters.size() / 3;
+    state.counters["first_letters_ms"] = median_ms(std::span(letters).first(first));
+    state.counters["letter_ms"] = median_ms(std::span(letters).subspan(first));
 }
 
 // ---- Files ----

@@ -1,11 +1,14 @@
 #pragma once
 
+#include "async/async.h"
+
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <string>
 
+#include <benchmark/benchmark.h>
 #include <sys/types.h>
 
 // What the kernel knows of a process that is being measured.
@@ -31,6 +34,16 @@ inline double proportional_megabytes(pid_t process) {
         if (word == "Pss:" && file >> kilobytes) return kilobytes * 1024 / 1e6;
     }
     return 0;
+}
+
+// What it takes while nothing happens, once it has done what it does at its start.
+inline async::Task<> measure_rest(benchmark::State& state, pid_t process) {
+    constexpr std::chrono::seconds kWhile(20);
+    co_await async::sleep(std::chrono::seconds(5));
+    const auto before = processor_time(process);
+    co_await async::sleep(kWhile);
+    state.counters["percent_of_a_core"] = 100.0 * (processor_time(process) - before) / Duration(kWhile);
+    state.counters["megabytes"] = proportional_megabytes(process);
 }
 
 }  // namespace pelisto
