@@ -14,8 +14,6 @@ constexpr std::uint64_t kLargestStreamWindow = 8 << 20;  // where the reader kee
 constexpr std::uint64_t kStrangersWindow = 64 << 10;
 constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
 constexpr Duration kHandshakeLimit = 10s;
-constexpr Duration kAskAgain = 200ms;  // whether the peer is there...
-constexpr Duration kAskFor = 3s;       // ...and no longer, for it may sleep
 
 // Whoever keeps a connection speaks more often than that. The transport itself keeps none alive: it would
 // have to wake a phone's radio many times in an hour.
@@ -115,7 +113,6 @@ std::shared_ptr<Connection> Connection::accept(std::shared_ptr<Switchboard> swit
     const std::shared_ptr<Connection> self(new Connection(std::move(switchboard)));
     self->tls_ =
         std::make_unique<Tls>(self->switchboard_->identity, self->switchboard_->protocol, std::nullopt);
-    self->is_arrival_ = true;
     self->admitted_ = false;
     self->first_id_ = first.header.dcid;
     const ngtcp2_cid own_id = Switchboard::random_id();
@@ -197,25 +194,10 @@ void Connection::expire() {
 }
 
 void Connection::ask(bool has_moved) {
-    question_ = {.last = async::MonoClock::now() + kAskFor, .has_moved = has_moved};
-    ping_at_once(connection_);
+    is_narrow_ |= has_moved;  // as the way from here may be
+    question_.emplace(connection_, has_moved);
     write();
     touch();
-}
-
-// The packet that goes next may hold acknowledgements alone, which get no answer: the PING follows then. And
-// the library never repeats a PING that was lost, as the first one from a new address often is. So from the
-// first one on, another follows each silence.
-void Connection::follow_question() {
-    if (!question_) return;
-    const bool waits = awaits_answer(connection_);
-    if (async::MonoClock::now() >= question_->last ||
-        (question_->is_sent && !waits && !question_->has_moved)) {
-        stop_pinging(connection_);
-        question_.reset();
-    } else if (waits && !std::exchange(question_->is_sent, true)) {
-        ping_after_silence(connection_, kAskAgain);
-    }
 }
 
 // The answer is an acknowledgement, which leaves nothing in flight. On a busy connection stream data or other

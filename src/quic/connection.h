@@ -3,6 +3,7 @@
 #include "quic/ngtcp2.h"
 #include "quic/pacer.h"
 #include "quic/port.h"
+#include "quic/question.h"
 #include "quic/stream.h"
 #include "quic/switchboard.h"
 #include "quic/tls.h"
@@ -115,7 +116,6 @@ private:
     async::Instant due() const;
     void expire();
     void ask(bool has_moved = false);
-    void follow_question();
     bool is_over() const { return end_ && drained_ <= async::MonoClock::now(); }
     void release();
 
@@ -151,6 +151,12 @@ private:
     void send_close(const CloseFrame& frame);
     void finish(End end, bool silently = false);
 
+    struct Entry {  // under which the endpoint finds it
+        async::Instant due = async::Instant::max();
+        Address place;
+    };
+    Entry entry_;
+
     const std::shared_ptr<Switchboard> switchboard_;
     std::unique_ptr<Tls> tls_;
     ngtcp2_conn* connection_ = nullptr;  // null once it is released
@@ -158,26 +164,16 @@ private:
     Key peer_{};
     Address last_address_;  // once it has ended
     bool established_ = false;
-    bool is_arrival_ = false;  // accepted, and not handed out yet
     bool admitted_ = true;
     bool touched_ = false;
     Pacer pacer_;
-    bool is_held_ = false;                              // by the pacer
-    async::Instant scheduled_ = async::Instant::max();  // by the endpoint, for when it is due
-    Address place_;                                     // under which the endpoint knows it
+    bool is_held_ = false;  // by the pacer
     bool peer_restarted_ = false;
     bool is_narrow_ = false;      // the way: its MTU may have shrunk, so all packets are small
     std::uint64_t withheld_ = 0;  // what a peer that isn't admitted has sent: its window stays closed
     async::Instant last_heard_;   // something that only the peer can have sent
     bool was_heard_ = false;      // in the datagram at hand
-    struct Question {
-        async::Instant last;  // it isn't repeated after that
-        // Repeated until then: the peer may send little to an address that it has not validated (RFC 9000,
-        // section 9.3.1), and that may get lost.
-        bool has_moved = false;
-        bool is_sent = false;
-    };
-    std::optional<Question> question_;  // a PING, whether the peer is there
+    std::optional<Question> question_;
     async::WaitList changed_;
 
     std::optional<End> end_;

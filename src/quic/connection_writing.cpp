@@ -114,7 +114,7 @@ void Connection::write() {
     if (in_flight > before.bytes_in_flight)  // more than acknowledgements
         pacer_.sent(in_flight - before.bytes_in_flight, before.pacing_rate);
     if (packets == 0) touch();
-    follow_question();
+    if (question_ && !question_->goes_on()) question_.reset();
 }
 
 }  // namespace pelisto::quic

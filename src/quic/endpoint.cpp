@@ -81,27 +81,28 @@ void Endpoint::serve_all() {
 }
 
 void Endpoint::serve(Connection& connection) {
-    if (connection.is_open() && std::exchange(connection.is_arrival_, false)) {
+    if (connection.is_open() && arriving_.erase(&connection) > 0) {
         arrived_.push_back(connection.shared_from_this());
         changed_.wake_all();
     }
     connection.touched_ = false;
-    if (const Address place = connection.address(); place != connection.place_) {
-        places_.erase({connection.place_, &connection});
-        places_.emplace(connection.place_ = place, &connection);
+    Connection::Entry& entry = connection.entry_;
+    if (const Address place = connection.address(); place != entry.place) {
+        places_.erase({entry.place, &connection});
+        places_.emplace(entry.place = place, &connection);
     }
-    schedule_.erase({connection.scheduled_, &connection});
+    schedule_.erase({entry.due, &connection});
     if (switchboard_->is_full()) return connection.mark();  // until there is room again
     connection.write();
-    connection.scheduled_ = connection.due();
-    schedule_.emplace(connection.scheduled_, &connection);
+    schedule_.emplace(entry.due = connection.due(), &connection);
 }
 
 void Endpoint::drop_ended() {
     const auto dropped = std::erase_if(connections_, [this](const auto& connection) {
         if (!connection->is_over()) return false;  // asked once: the next moment others are, too
-        schedule_.erase({connection->scheduled_, connection.get()});
-        places_.erase({connection->place_, connection.get()});
+        schedule_.erase({connection->entry_.due, connection.get()});
+        places_.erase({connection->entry_.place, connection.get()});
+        arriving_.erase(connection.get());
         connection->release();
         return true;
     });
@@ -183,9 +184,9 @@ void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
 
 Endpoint::Handshakes Endpoint::unfinished_handshakes(const Address& address) const {
     Handshakes result;
-    for (const auto& connection : connections_) {
+    for (const Connection* connection : arriving_) {
         // One that failed counts, too: it stays for seconds, to answer what still comes.
-        if (!connection->is_arrival_ || connection->established_) continue;
+        if (connection->established_) continue;
         ++result.all;
         if (connection->address().with_port(0) == address.with_port(0)) ++result.of_one_address;
     }
@@ -213,7 +214,9 @@ void Endpoint::begin(const Burst& datagram) {
     }
     try {
         auto connection = Connection::accept(switchboard_, {datagram, header, before_retry});
-        if (!connection->is_over()) connections_.push_back(std::move(connection));
+        if (connection->is_over()) return;
+        arriving_.insert(connection.get());
+        connections_.push_back(std::move(connection));
     } catch (const std::exception& error) {  // whatever a stranger has sent, the others go on
         log::warn("pelisto::quic", "Could not accept a connection", {{"error", error.what()}});
     }
@@ -318,9 +321,7 @@ void Endpoint::look_again(bool has_moved) {
     if (discovery_) discovery_->look_again();
     if (relay_) relay_->look_again();
     for (const auto& connection : std::vector(connections_)) {
-        if (!connection->is_open()) continue;
-        connection->is_narrow_ |= has_moved;  // as the way from here may be
-        connection->ask(has_moved);
+        if (connection->is_open()) connection->ask(has_moved);
     }
 }
 

@@ -83,6 +83,7 @@ private:
     std::vector<std::shared_ptr<Connection>> connections_;
     std::set<std::pair<async::Instant, Connection*>> schedule_;  // when each is due
     std::set<std::pair<Address, Connection*>> places_;  // strangers ask for them: no look at thousands
+    std::set<Connection*> arriving_;                    // accepted, and not handed out yet
     std::deque<std::shared_ptr<Connection>> arrived_;
     bool shut_down_ = false;
     async::WaitList changed_;
