@@ -8,12 +8,15 @@
 #include "cloud/loopback.h"
 #include "platform/browser.h"
 
+#include <chrono>
 #include <utility>
 
 namespace pelisto::cloud {
 namespace {
 
 using json::field;
+
+constexpr Duration kOneWish = std::chrono::seconds(3);  // a second click means the same page
 
 struct GoogleTokens {
     std::optional<std::string> id_token;
@@ -58,14 +61,29 @@ std::string sign_in_page(const InstalledGoogleClient& client, const Loopback& lo
 }
 
 // The code that the browser brings, or why it won't bring any.
-async::Task<CloudResult<std::string>> wait_for_code(Loopback& loopback,
-                                                    async::Task<CloudResult<void>> opening) {
+async::Task<CloudResult<std::string>> wait_for_code(Loopback& loopback, std::string page,
+                                                    DesktopGoogleSignIn::Opener open,
+                                                    async::WatchReader<async::Unit> wanted_again) {
     auto waiting = loopback.wait();
-    auto first = co_await async::select(waiting, opening);
-    if (first.index() == 0) co_return std::get<0>(std::move(first));
-    auto& opened = std::get<1>(first);
-    if (!opened) co_return failure(opened);
-    co_return co_await waiting;
+    for (;;) {
+        auto address = loopback.lead_to(page);
+        if (!address) co_return failure(address);
+        auto opening = open(*std::move(address));
+        const async::Instant shown = async::MonoClock::now();
+        bool is_opening = true;
+        bool is_wanted_again = false;
+        while (!is_wanted_again) {
+            auto first =
+                co_await async::select(waiting, async::when(is_opening, opening), wanted_again.changed());
+            if (first.index() == 0) co_return std::get<0>(std::move(first));
+            if (first.index() == 1) {
+                if (auto& opened = std::get<1>(first); !opened) co_return failure(opened);
+                is_opening = false;
+            } else {
+                is_wanted_again = async::MonoClock::now() - shown >= kOneWish;
+            }
+        }
+    }
 }
 
 // What the provider gives for a person.
@@ -75,13 +93,14 @@ struct Proof {
 };
 
 async::Task<CloudResult<Proof>> ask_provider(const InstalledGoogleClient& client, HttpTransport& http,
-                                             DesktopGoogleSignIn::Opener open) {
+                                             DesktopGoogleSignIn::Opener open,
+                                             const async::Watch<async::Unit>& wanted_again) {
     auto loopback = Loopback::bind();
     if (!loopback) co_return failure(loopback);
     auto secrets = draw_secrets();
     if (!secrets) co_return failure(secrets);
-    std::string address = loopback->lead_to(sign_in_page(client, *loopback, *secrets));
-    auto code = co_await wait_for_code(*loopback, open(std::move(address)));
+    auto code = co_await wait_for_code(*loopback, sign_in_page(client, *loopback, *secrets), std::move(open),
+                                       wanted_again.subscribe());
     if (!code) co_return failure(code);
 
     HttpRequest exchange = post_form(client.token_uri, {{"grant_type", "authorization_code"},
@@ -121,10 +140,16 @@ async::Task<CloudResult<SignedInUser>> DesktopGoogleSignIn::sign_in() {
     return sign_in_with_browser(open_system_browser);
 }
 
+bool DesktopGoogleSignIn::show_again() {
+    if (wanted_again_.readers() == 0) return false;
+    wanted_again_.set({});
+    return true;
+}
+
 async::Task<CloudResult<SignedInUser>> DesktopGoogleSignIn::sign_in_with_browser(Opener open) {
     const auto lock = co_await lock_.lock();
     store_->ask_again();
-    auto proof = co_await ask_provider(client_, *http_, std::move(open));
+    auto proof = co_await ask_provider(client_, *http_, std::move(open), wanted_again_);
     if (!proof) co_return failure(proof);
     auto user = co_await session_->sign_in_with_google_id_token(std::move(proof->id_token));
     if (!user) co_return user;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/sync.h"
+#include "async/watch.h"
 #include "cloud/auth_session.h"
 #include "cloud/http.h"
 #include "cloud/installed_client.h"
@@ -18,9 +19,12 @@ public:
     DesktopGoogleSignIn(InstalledGoogleClient client, std::shared_ptr<RefreshTokenStore> store,
                         std::shared_ptr<AuthSession> session, std::shared_ptr<HttpTransport> http);
 
-    // Takes until the person is done in the browser, at most some three minutes. Whoever asks meanwhile, to
-    // sign in or out, waits for its turn.
+    // Takes until the person is done in the browser, at most some three minutes after they were shown the
+    // page. Whoever asks meanwhile, to sign in or out, waits for its turn.
     async::Task<CloudResult<SignedInUser>> sign_in();
+
+    // Opens the same page anew, for a person who may have closed it. False while none is awaited.
+    bool show_again();
 
     // Shows the person the page to which an address leads. May end at once or with the browser; a failure
     // ends the sign-in.
@@ -36,6 +40,7 @@ private:
     const std::shared_ptr<AuthSession> session_;
     const std::shared_ptr<HttpTransport> http_;
     async::Mutex lock_;
+    async::Watch<async::Unit> wanted_again_;  // read while a page is awaited
 };
 
 }  // namespace pelisto::cloud

@@ -194,6 +194,33 @@ Task<> sign_in_twice() {
     EXPECT_EQ(outcome(co_await second), "deniz");
 }
 
+// The person closes the page, and signs in on the next one that they ask for.
+Task<> close_the_page() {
+    Scene scene;
+    SmallCloud& cloud = scene.test.cloud;
+    std::vector<std::string> pages;
+    const auto open = [&](std::string address) {
+        pages.push_back(address);
+        return open_for_nobody(std::move(address));
+    };
+    EXPECT_FALSE(scene.google.show_again());
+    auto signing_in = async::start(scene.google.sign_in_with_browser(open));
+    co_await async::sleep(170s);
+    EXPECT_TRUE(scene.google.show_again());
+    co_await async::sleep(1s);
+    EXPECT_TRUE(scene.google.show_again());  // a second click
+    co_await async::sleep(170s);
+    EXPECT_EQ(pages.size(), 2);
+    EXPECT_NE(pages.front(), pages.back());
+    co_await small_cloud::click(cloud, pages.back());
+    EXPECT_EQ(outcome(co_await signing_in), "ada");
+    EXPECT_FALSE(scene.google.show_again());
+}
+
+TEST(DesktopGoogleSignIn, ShowsItsPageAgain) {
+    play(close_the_page());
+}
+
 TEST(DesktopGoogleSignIn, AsksOnePersonAtATime) {
     play(sign_in_twice());
     async::testing::abandon_everywhere(sign_in_twice, [] {});

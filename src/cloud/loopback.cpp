@@ -8,6 +8,8 @@
 #include "platform/same_user.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
 #include <utility>
 
 #include <boost/asio/as_tuple.hpp>
@@ -88,13 +90,14 @@ struct Loopback::Server {
                                           std::shared_ptr<tcp::socket> socket);
     static async::Task<> receive(std::shared_ptr<Server> server, std::shared_ptr<tcp::socket> socket);
     static async::Task<> serve(std::shared_ptr<Server> server, async::TaskSet<>& conversations);
+    async::Task<> lose_patience() const;
 
     tcp::acceptor acceptor;
     std::string state;
     std::string origin;
     std::string redirect_address;
-    std::string first_path;  // that leads on...
-    std::string next_page;   // ...to here. Empty once it did
+    std::map<std::string, std::string, std::less<>> pages;  // by the path that leads there; empty once it did
+    async::Instant patience_ends = async::later(async::MonoClock::now(), kPatience);
     std::pair<async::Reply<Outcome>, async::Answer<Outcome>> result = async::one_shot<Outcome>();
 };
 
@@ -109,13 +112,14 @@ http::response<http::string_body> Loopback::Server::respond(const http::request<
     const std::size_t path_end = std::min(target.find('?'), target.size());
     const std::string_view path = target.substr(0, path_end);
     const bool is_head = request.method() == http::verb::head;
+    const auto way_on = pages.find(path);
 
     http::response<http::string_body> response;
     std::string_view page;
-    if (path == first_path && request.method() == http::verb::get && !next_page.empty()) {
+    if (way_on != pages.end() && request.method() == http::verb::get && !way_on->second.empty()) {
         response.result(http::status::see_other);
-        response.set(http::field::location, std::exchange(next_page, {}));
-    } else if (path != kPath && path != first_path) {
+        response.set(http::field::location, std::exchange(way_on->second, {}));
+    } else if (path != kPath && way_on == pages.end()) {
         response.result(http::status::not_found);
     } else if (request.method() != http::verb::get && !is_head) {
         response.result(http::status::method_not_allowed);
@@ -171,6 +175,10 @@ async::Task<> Loopback::Server::serve(std::shared_ptr<Server> server, async::Tas
     }
 }
 
+async::Task<> Loopback::Server::lose_patience() const {
+    while (async::MonoClock::now() < patience_ends) co_await async::sleep_until(patience_ends);
+}
+
 async::Task<> Loopback::Server::receive(std::shared_ptr<Server> server, std::shared_ptr<tcp::socket> socket) {
     co_await async::with_timeout(kVisitLimit,
                                  async::from_asio(converse(std::move(server), std::move(socket))));
@@ -186,10 +194,8 @@ CloudResult<Loopback> Loopback::bind(const RandomSource& random) {
     if (error) return std::unexpected(CloudFailure::BrowserUnavailable);
 
     auto state = random_token(random);
-    const auto first = random_token(random);
-    if (!state || !first) return std::unexpected(CloudFailure::Unexpected);
+    if (!state) return failure(state);
     server->state = std::move(*state);
-    server->first_path = '/' + *first;
     server->origin = "http://127.0.0.1:" + std::to_string(address.port());
     server->redirect_address = server->origin + std::string(kPath);
     return Loopback(server);
@@ -203,24 +209,26 @@ const std::string& Loopback::redirect_address() const {
     return server_->redirect_address;
 }
 
-std::string Loopback::lead_to(std::string page) {
-    server_->next_page = std::move(page);
-    return server_->origin + server_->first_path;
+CloudResult<std::string> Loopback::lead_to(std::string page) {
+    auto token = random_token();
+    if (!token) return failure(token);
+    const std::string path = '/' + *token;
+    server_->pages[path] = std::move(page);
+    server_->patience_ends = async::later(async::MonoClock::now(), kPatience);
+    return server_->origin + path;
 }
 
 async::Task<CloudResult<std::string>> Loopback::wait() {
     async::TaskSet<> conversations;
     auto serving = Server::serve(server_, conversations);
-    auto first =
-        co_await async::select(async::with_timeout(kPatience, std::move(server_->result.second)), serving);
+    auto first = co_await async::select(server_->result.second, server_->lose_patience(), serving);
     serving.reset();
     server_->acceptor.close();
 
     // The browser still has to get its page.
     co_await async::with_timeout(kFarewell, finish(conversations));
-    auto& outcome = std::get<0>(first);
-    if (!outcome) co_return std::unexpected(CloudFailure::SignInCancelled);
-    co_return std::move(*outcome).value_or(std::unexpected(CloudFailure::BrowserUnavailable));
+    if (first.index() == 1) co_return std::unexpected(CloudFailure::SignInCancelled);
+    co_return std::get<0>(std::move(first)).value_or(std::unexpected(CloudFailure::BrowserUnavailable));
 }
 
 }  // namespace pelisto::cloud

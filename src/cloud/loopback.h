@@ -28,12 +28,12 @@ public:
     const std::string& state() const;
     const std::string& redirect_address() const;
 
-    // An address here that leads the browser on to a page, once. The page's own has the state in it, and
-    // every user of the machine can read what a browser is started with.
-    std::string lead_to(std::string page);
+    // A new address here that leads the browser on to a page, once. The page's own has the state in it, and
+    // every user of the machine can read what a browser is started with. Without random bytes Unexpected.
+    CloudResult<std::string> lead_to(std::string page);
 
-    // Serves until the browser has been there, at most three minutes: then SignInCancelled. Requests that
-    // don't count are turned away and end nothing. To be awaited once.
+    // Serves until the browser has been there, at most three minutes after the latest lead_to(): then
+    // SignInCancelled. Requests that don't count are turned away and end nothing. To be awaited once.
     async::Task<CloudResult<std::string>> wait();
 
 private:

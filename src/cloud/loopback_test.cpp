@@ -119,7 +119,8 @@ async::Task<> receive_a_callback() {
 // The page's address has the state in it, which only the person's browser may learn.
 async::Task<> lead_on() {
     auto loopback = Loopback::bind();
-    const std::string address = loopback->lead_to("https://provider/?state=" + loopback->state());
+    const std::string page = "https://provider/?state=" + loopback->state();
+    const std::string address = *loopback->lead_to(page);
     EXPECT_FALSE(address.contains(loopback->state()));
     const auto waiting = async::start(loopback->wait());
     const std::string path = Url::parse(address)->path;
@@ -131,6 +132,13 @@ async::Task<> lead_on() {
             StartsWith("HTTP/1.1 303 "), ::testing::HasSubstr("\r\nCache-Control: no-store\r\n"),
             ::testing::HasSubstr("\r\nLocation: https://provider/?state=" + loopback->state() + "\r\n")));
     EXPECT_THAT(co_await ask(*loopback, "GET", path), StartsWith("HTTP/1.1 400 "));
+
+    // Whoever wants the page again gets it, also where the browser is slow with the address before.
+    const std::string second = Url::parse(*loopback->lead_to(page))->path;
+    const std::string third = Url::parse(*loopback->lead_to(page))->path;
+    EXPECT_THAT(co_await ask(*loopback, "GET", path), StartsWith("HTTP/1.1 400 "));
+    EXPECT_THAT(co_await ask(*loopback, "GET", third), StartsWith("HTTP/1.1 303 "));
+    EXPECT_THAT(co_await ask(*loopback, "GET", second), StartsWith("HTTP/1.1 303 "));
     EXPECT_TRUE(waiting.is_running());
 }
 

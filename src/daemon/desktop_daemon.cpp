@@ -186,6 +186,7 @@ EngineResult<void> DesktopDaemon::State::set_up(DesktopSession opened, const std
                 .restore = [offline = opened.offline,
                             session = opened.cloud.auth] { return offline->restore_now(session); },
                 .sign_in = [client] { return client->sign_in(); },
+                .show_again = [client] { return client->show_again(); },
                 .sign_out = [client] { return client->sign_out(); }},
             opened.cloud.auth, opened.offline);
     }

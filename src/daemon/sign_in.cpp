@@ -31,6 +31,7 @@ SignIn::SignIn(Provider provider, std::shared_ptr<const cloud::AuthSession> sess
 Result<void, std::string> SignIn::request() {
     if (session_->user().get()) return std::unexpected("Bir Pelisto oturumu zaten açık.");
     if (std::holds_alternative<Running>(status_.get())) {
+        if (provider_.show_again()) return {};
         return std::unexpected("Google oturum açma işlemi zaten sürüyor.");
     }
     status_.set(Running());

@@ -41,13 +41,15 @@ public:
         std::function<async::Task<cloud::CloudResult<void>>()> restore;
         // From opening the browser to the session of the cloud.
         std::function<async::Task<cloud::CloudResult<cloud::SignedInUser>>()> sign_in;
+        std::function<bool()> show_again;  // the browser's page, if one is awaited
         std::function<async::Task<cloud::CloudResult<void>>()> sign_out;
     };
 
     SignIn(Provider provider, std::shared_ptr<const cloud::AuthSession> session,
            std::shared_ptr<OfflineAccount> offline);
 
-    // Fails, with a text for people, while somebody is signed in or about to be.
+    // While the browser is awaited, shows its page again: the person may have closed it. Fails, with a text
+    // for people, while somebody is signed in or about to be.
     Result<void, std::string> request();
 
     // Nobody can go on as the person without the cloud either. Fails with a text for people.

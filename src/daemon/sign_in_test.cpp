@@ -17,7 +17,9 @@ using cloud::CloudFailure;
 struct Browser {
     static Task<cloud::CloudResult<cloud::SignedInUser>> sign_in(Browser& browser) {
         ++browser.opened;
+        browser.is_awaited = true;
         co_await async::sleep(1s);
+        browser.is_awaited = false;
         if (browser.faulty) throw std::runtime_error("a fault");
         if (browser.failure) co_return std::unexpected(*browser.failure);
         co_return co_await browser.device.cloud.sign_in();
@@ -26,6 +28,8 @@ struct Browser {
     std::optional<CloudFailure> failure{};
     bool faulty = false;
     int opened = 0;
+    int shown_again = 0;
+    bool is_awaited = false;
 };
 
 struct Scene {
@@ -39,6 +43,11 @@ struct Scene {
     Browser browser{device};
     SignIn sign_in{{.restore = [this] { return device.offline->restore_now(device.cloud.session); },
                     .sign_in = [this] { return Browser::sign_in(browser); },
+                    .show_again =
+                        [this] {
+                            if (browser.is_awaited) ++browser.shown_again;
+                            return browser.is_awaited;
+                        },
                     .sign_out = [this] { return device.cloud.session->sign_out(); }},
                    device.cloud.session,
                    device.offline};
@@ -54,6 +63,10 @@ Task<> sign_in() {
     EXPECT_TRUE(scene.sign_in.request());
     EXPECT_EQ(scene.sign_in.status().get(), SignIn::Status(SignIn::Running()));
     EXPECT_EQ(scene.sign_in.request().error(), "Google oturum açma işlemi zaten sürüyor.");
+    co_await async::sleep(500ms);
+    EXPECT_TRUE(scene.sign_in.request()) << "who has closed the page can have it again";
+    EXPECT_EQ(scene.browser.shown_again, 1);
+    EXPECT_EQ(scene.sign_in.status().get(), SignIn::Status(SignIn::Running{.in_browser = true}));
     EXPECT_EQ(co_await scene.status_after_a_while(), SignIn::Status(SignIn::Idle()));
     EXPECT_EQ(scene.browser.opened, 1);
     EXPECT_TRUE(scene.device.offline->recorded().get());

@@ -70,9 +70,7 @@ void offer_sign_in(const Facts& facts, StateDocument& document) {
     }
     if (std::holds_alternative<SignIn::Running>(status)) {
         document.message = "Google oturumunu tarayıcıda tamamlayın.";
-        return;
-    }
-    if (const auto* failed = std::get_if<SignIn::Failed>(&status)) {
+    } else if (const auto* failed = std::get_if<SignIn::Failed>(&status)) {
         document.message = failed->text;
     } else if (const auto& removed = facts.health.get().error) {
         document.message = text_of(*removed);

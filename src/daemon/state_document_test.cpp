@@ -57,7 +57,7 @@ TEST(StateDocument, TellsWhereTheFleetIs) {
              Case{{.state = FleetHealth::SignedOut}, SignIn::Running(), "loading"},
              Case{{.state = FleetHealth::SignedOut},
                   SignIn::Running{.in_browser = true},
-                  "signed_out: Google oturumunu tarayıcıda tamamlayın."},
+                  "signed_out: Google oturumunu tarayıcıda tamamlayın. (sign in)"},
              Case{{.state = FleetHealth::SignedOut},
                   SignIn::Failed("Açılmadı."),
                   "signed_out: Açılmadı. (sign in)"},
