@@ -141,7 +141,9 @@ public:
         return execute(command::Feature(form->scope, form->action.id, form->values));
     }
     Todo operator()(message::CancelForm) {
-        if (!state_.is_busy()) state_.form.reset();
+        if (state_.is_busy()) return {};
+        state_.form.reset();
+        state_.status.reset();
         return {};
     }
 
@@ -235,9 +237,11 @@ public:
         state_.refreshing = false;
         if (asked.generation != state_.generation) return {};
         if (result) {
+            if (!state_.model()) forget_error();
             install(std::move(*result));
             return {};
         }
+        if (state_.model()) forget_error();
         forget_fleet();
         state_.fleet = std::move(result.error());
         state_.diagnostics = false;
@@ -342,6 +346,11 @@ private:
             state_.fleet = Model::make(std::move(snapshot), state_.profile);
         }
         if (state_.form && !is_offered(state_.form->scope, state_.form->action)) state_.form.reset();
+    }
+
+    // Where a fleet comes or goes, what went wrong before is of no use any more, unless it was just now.
+    void forget_error() {
+        if (!std::holds_alternative<Failed>(state_.command)) state_.status.reset();
     }
 
     void forget_fleet() {

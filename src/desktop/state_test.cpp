@@ -77,6 +77,32 @@ TEST(Desktop, LosesTheFleetWithTheDaemon) {
     EXPECT_FALSE(home.desktop.history);
 }
 
+// It would stand below the next invitation to sign in, and above whatever comes then.
+TEST(Desktop, ForgetsAnErrorWithWhatItWasAbout) {
+    OpenHousehold home;
+    const std::optional<std::string>& status = home.desktop.status;
+    const auto fail_to_save = [&] {
+        home.send(message::StartRename(home.phone, "Telefon"));
+        return home.fail(home.send(message::SaveName()).job, "Olmadı.");
+    };
+    home.answer(fail_to_save().job);
+    EXPECT_EQ(status, "Olmadı.");
+    home.send(message::CancelForm());
+    EXPECT_FALSE(status);
+
+    home.answer(fail_to_save().job);
+    home.fail(home.send(message::Refresh()).job, "Gitti.");
+    EXPECT_FALSE(status);
+    home.desktop.status = "Tarayıcı açılamadı.";
+    home.fail(home.send(message::Refresh()).job, "Gitti.");
+    EXPECT_TRUE(status) << "there was nothing to lose";
+    home.answer(home.send(message::Refresh()).job);
+    EXPECT_FALSE(status);
+
+    home.fail(fail_to_save().job, "Gitti.");
+    EXPECT_EQ(status, "Olmadı.") << "it may say why the fleet has gone";
+}
+
 // A command makes the snapshots stale that were asked for before it.
 TEST(Desktop, ShowsACommandOnceItIsDone) {
     OpenHousehold home{ui_core::ReleaseProfile::Full};
