@@ -2,6 +2,7 @@
 
 #include "daemon/consent.h"
 #include "daemon/device_actions.h"
+#include "daemon/failure_words.h"
 #include "daemon/fleet_snapshot.h"
 #include "daemon/sign_in.h"
 
@@ -96,7 +97,7 @@ Task<CommandResult<void>> Controller::answer(ipc::request::DeviceAction request)
         co_return std::unexpected("Cihaz eylemi bu kurulumda kullanılamıyor.");
     }
     const auto rung = co_await parts_.fleet->ring(request.device, true, kRingLimit);
-    if (!rung) co_return std::unexpected(rung.error().text());
+    if (!rung) co_return std::unexpected(words_for(rung.error()));
     co_return Done();
 }
 

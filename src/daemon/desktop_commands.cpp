@@ -4,6 +4,7 @@
 #include "cloud/typed_value.h"
 #include "daemon/consent.h"
 #include "daemon/controller.h"
+#include "daemon/failure_words.h"
 #include "daemon/offline_account.h"
 #include "daemon/sign_in.h"
 #include "ipc/desktop_command.h"
@@ -77,7 +78,7 @@ Result<void, std::string> confirm(const std::map<std::string, std::string>& fiel
 Result<AccountContext, std::string> signed_in(const std::optional<AccountContext>& account) {
     if (!account) return std::unexpected(kNoSession);
     if (!account->offline) return *account;
-    return std::unexpected(cloud::CloudFailure(cloud::CloudFailure::NetworkUnavailable).text());
+    return std::unexpected(words_for(cloud::CloudFailure::NetworkUnavailable));
 }
 
 bool shows(const DesktopSnapshot& desktop, const fleet::FleetView& fleet) {
@@ -215,7 +216,7 @@ Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit) {
     if (!context) co_return failure(context);
     const std::string account = context->account;
     const auto edited = co_await parts_.fleet->edit(std::move(edit));
-    if (!edited) co_return std::unexpected(edited.error().text());
+    if (!edited) co_return std::unexpected(words_for(edited.error()));
     co_return co_await wait_for([&](const DesktopSnapshot& desktop) {
         const std::optional<AccountContext>& now = parts_.account.get();
         return now && now->account == account && shows(desktop, parts_.fleet->view.get());
@@ -263,7 +264,7 @@ Task<Answer> Controller::apply(ipc::desktop_command::BatteryHistory command) {
     }
     auto samples = co_await cloud::read_battery_history(account.repository, command.source,
                                                         account.repository.now() - std::chrono::days(1));
-    if (!samples) co_return std::unexpected(samples.error().text());
+    if (!samples) co_return std::unexpected(words_for(samples.error()));
 
     Answer answer = current();
     if (!answer) co_return answer;
@@ -328,7 +329,7 @@ Task<Answer> Controller::refresh_fleet(std::string) {
     if (!parts_.fleet) co_return std::unexpected(kNoFleet);
     parts_.comeback.tell();
     const auto done = co_await parts_.fleet->sync_now(kRefreshLimit);
-    if (!done) co_return std::unexpected(done.error().text());
+    if (!done) co_return std::unexpected(words_for(done.error()));
     co_return current();
 }
 
@@ -359,7 +360,7 @@ Task<Answer> Controller::revoke_peer(std::string device) {
     }
     const auto revoked = co_await cloud::patch(account->repository, "devices", device, "revoked",
                                                cloud::documents::boolean(true));
-    if (!revoked) co_return std::unexpected(revoked.error().text());
+    if (!revoked) co_return std::unexpected(words_for(revoked.error()));
     while (is_member(account->devices.get_and_mark(), *id)) {
         const bool changed = co_await account->devices.changed();
         if (!changed) co_return std::unexpected("Hesap değişti.");
@@ -425,7 +426,7 @@ Task<Answer> Controller::delete_account(std::string) {
         if (deleted.error() == cloud::CloudFailure::RecentSignInRequired) {
             co_return std::unexpected("Hesabı silmek için oturumu kapatıp yeniden açın.");
         }
-        co_return std::unexpected(deleted.error().text());
+        co_return std::unexpected(words_for(deleted.error()));
     }
     const auto forgotten = co_await parts_.offline->forget();
     if (!forgotten) {
@@ -442,7 +443,7 @@ Task<Answer> Controller::clear_offline_account(std::string) {
     if (!parts_.offline) co_return std::unexpected(kNoSession);
     const Answer before = current();
     const auto forgotten = co_await parts_.offline->forget();
-    if (!forgotten) co_return std::unexpected(forgotten.error().text());
+    if (!forgotten) co_return std::unexpected(words_for(forgotten.error()));
     if (!parts_.user.get()) co_return before;
     co_return co_await wait_for(
         [](const DesktopSnapshot& desktop) { return !offers(desktop.settings, "clear-offline-account"); });

@@ -230,7 +230,7 @@ TEST(DesktopCommands, CarryOutTheActionsOfScreens) {
 Task<> sign_out(Desk& desk) {
     const auto press = [&] { return desk.press(scope::Settings(), "sign-out", {{"confirm", "EVET"}}); };
     desk.device.cloud.store->broken = true;
-    EXPECT_EQ(co_await press(), "Oturum kapatılamadı. Credential storage failed");
+    EXPECT_EQ(co_await press(), "Oturum kapatılamadı. Sistem kimlik bilgisi deposuna erişilemedi.");
     EXPECT_EQ(co_await desk.run->after(3s, {"status"}), "\"ready\"");
     desk.device.cloud.store->broken = false;
     EXPECT_EQ(co_await press(), "");
@@ -276,7 +276,7 @@ Task<> ask_for_the_fleet(Desk& desk) {
     desk.start_daemon();
     co_await async::sleep(10min);
     EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"),
-              "Temporary failure: fleet request timed out");
+              "İşlem zamanında tamamlanamadı. Yeniden deneyin.");
     desk.device.cloud.cloud.reachable = true;
     const async::Instant start = async::MonoClock::now();
     EXPECT_EQ(co_await desk.press(scope::Diagnostics(), "refresh"), "");
@@ -287,7 +287,10 @@ TEST(DesktopCommands, LookAgainAtOnceForAPerson) {
 }
 
 Task<> edit_offline(Desk& desk) {
+    constexpr const char* kAway = "Buluta şu anda ulaşılamıyor. Ağ bağlantınızı denetleyip yeniden deneyin.";
     desk.device.cloud.cloud.reachable = false;
+    EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), "Cep")), kAway);
+    EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", "EVET"}}), kAway);
     desk.start_daemon();
     co_await async::sleep(3s);
     EXPECT_EQ(co_await desk.run->after(0s, {"status"}), "\"ready\"");
@@ -297,11 +300,10 @@ Task<> edit_offline(Desk& desk) {
     EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", "EVET"}}),
               "Hesabı silmek için çevrimiçi oturum açın.");
     const async::Instant start = async::MonoClock::now();
-    EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), "Cep")),
-              "The service is temporarily unavailable");
+    EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), "Cep")), kAway);
     EXPECT_EQ(
         co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}}),
-        "The service is temporarily unavailable");
+        kAway);
     EXPECT_EQ(async::MonoClock::now(), start) << "nobody waits for what can't be done";
 
     // Another start with the cloud: nothing is lost.

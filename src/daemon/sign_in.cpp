@@ -1,5 +1,6 @@
 #include "daemon/sign_in.h"
 
+#include "daemon/failure_words.h"
 #include "daemon/offline_account.h"
 
 #include <utility>
@@ -16,7 +17,7 @@ SignIn::Failed failed(const CloudFailure& failure) {
         case CloudFailure::CredentialStorage: return {SignIn::kKeyringClosed};
         case CloudFailure::BrowserUnavailable: return {"Google oturumu için tarayıcı açılamadı."};
         case CloudFailure::SignInCancelled: return {"Google oturumu açılmadı veya işlem iptal edildi."};
-        default: return {"Google oturumu açılamadı. " + failure.text()};
+        default: return {"Google oturumu açılamadı. " + words_for(failure)};
     }
 }
 
@@ -42,10 +43,10 @@ Result<void, std::string> SignIn::request() {
 async::Task<Result<void, std::string>> SignIn::sign_out() {
     const auto forgotten = co_await offline_->forget();
     if (!forgotten) {
-        co_return std::unexpected("Çevrimdışı oturum kaydı silinemedi. " + forgotten.error().text());
+        co_return std::unexpected("Çevrimdışı oturum kaydı silinemedi. " + words_for(forgotten.error()));
     }
     const auto done = co_await provider_.sign_out();
-    if (!done) co_return std::unexpected("Oturum kapatılamadı. " + done.error().text());
+    if (!done) co_return std::unexpected("Oturum kapatılamadı. " + words_for(done.error()));
     status_.set(Idle());
     co_return Result<void, std::string>();
 }

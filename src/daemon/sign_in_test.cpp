@@ -99,7 +99,7 @@ Task<> fail_to_sign_in() {
         {CloudFailure::CredentialStorage, "Sistem kimlik bilgisi deposuna erişilemedi."},
         {CloudFailure::BrowserUnavailable, "Google oturumu için tarayıcı açılamadı."},
         {CloudFailure::SignInCancelled, "Google oturumu açılmadı veya işlem iptal edildi."},
-        {CloudFailure::InvalidData, "Google oturumu açılamadı. The service returned invalid data"}};
+        {CloudFailure::InvalidData, "Google oturumu açılamadı. Buluttan anlaşılmayan bir yanıt geldi."}};
     for (const auto& [failure, text] : cases) {
         scene.browser.failure = failure;
         EXPECT_TRUE(scene.sign_in.request());
@@ -107,8 +107,9 @@ Task<> fail_to_sign_in() {
     }
     scene.browser.faulty = true;
     EXPECT_TRUE(scene.sign_in.request());
-    EXPECT_EQ(co_await scene.status_after_a_while(),
-              SignIn::Status(SignIn::Failed("Google oturumu açılamadı. The cloud operation failed")));
+    EXPECT_EQ(
+        co_await scene.status_after_a_while(),
+        SignIn::Status(SignIn::Failed("Google oturumu açılamadı. Bulutta beklenmeyen bir sorun oluştu.")));
     scene.task = async::start(scene.sign_in.run());
 
     // The person is signed in, even if nothing can be kept for a time without network.

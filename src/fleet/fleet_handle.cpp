@@ -31,7 +31,7 @@ Task<EngineResult<void>> send(FleetHandle::Inbox inbox, std::function<Event(even
 
 Task<EngineResult<void>> FleetHandle::request(Duration limit, MakeEvent make) const {
     auto done = co_await async::with_timeout(limit, send(inbox, std::move(make)));
-    if (!done) co_return std::unexpected(EngineError::Temporary("fleet request timed out"));
+    if (!done) co_return std::unexpected(EngineError(kTimedOut));
     co_return *std::move(done);
 }
 

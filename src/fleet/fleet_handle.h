@@ -78,6 +78,9 @@ struct Interaction {
     Timestamp at;
 };
 
+// What a request gets whose time is over, as when the network swallows everything.
+inline constexpr engine::EngineError::Temporary kTimedOut("fleet request timed out");
+
 // How the rest of the daemon follows the fleet engine and asks it for something. Without an account, requests
 // wait for one until their time is over.
 class FleetHandle {
