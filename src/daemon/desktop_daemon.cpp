@@ -108,11 +108,13 @@ Task<EngineResult<void>> endless(Task<> work) {
 
 struct DesktopDaemon::State {
     State(EngineResult<DesktopSession> opened, const std::filesystem::path& preferences,
-          std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket);
+          std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket,
+          std::filesystem::path its_sign);
 
     Task<> run();
 
     const std::filesystem::path socket;
+    const std::filesystem::path sign;
     const std::shared_ptr<DesktopConsent> consent;
     const async::CancelToken shutdown;
     const async::Comeback comeback;              // for all of the daemon
@@ -140,8 +142,10 @@ private:
 };
 
 DesktopDaemon::State::State(EngineResult<DesktopSession> opened, const std::filesystem::path& preferences,
-                            std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket)
+                            std::shared_ptr<DesktopConsent> its_consent, std::filesystem::path its_socket,
+                            std::filesystem::path its_sign)
     : socket(std::move(its_socket)),
+      sign(std::move(its_sign)),
       consent(std::move(its_consent)),
       comeback(opened ? opened->cloud.auth->comeback() : async::Comeback()),
       supervisor(comeback),
@@ -263,7 +267,7 @@ Task<> DesktopDaemon::State::run() {
     };
     keep(supervisor, "ipc",
          [this] { return serve_local_channel(socket, controller, document.subscribe(), shutdown); });
-    keep(supervisor, "tray", [this] { return show_in_tray(document.subscribe(), controller); });
+    keep(supervisor, "tray", [this] { return show_in_tray(document.subscribe(), controller, sign); });
     if (session) {
         keep(supervisor, "credentials",
              [this] { return restore_account(session->offline, session->cloud.auth); });
@@ -282,9 +286,10 @@ Task<> DesktopDaemon::State::run() {
 }
 
 DesktopDaemon::DesktopDaemon(EngineResult<DesktopSession> session, const std::filesystem::path& preferences,
-                             std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket)
-    : state_(
-          std::make_unique<State>(std::move(session), preferences, std::move(consent), std::move(socket))) {}
+                             std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket,
+                             std::filesystem::path sign)
+    : state_(std::make_unique<State>(std::move(session), preferences, std::move(consent), std::move(socket),
+                                     std::move(sign))) {}
 
 DesktopDaemon::~DesktopDaemon() = default;
 

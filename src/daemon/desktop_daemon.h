@@ -28,9 +28,10 @@ struct DesktopHandle {
 class DesktopDaemon {
 public:
     // Always succeeds: without a session, the state document says what is wrong. `socket` is where the local
-    // channel will be, platform::local_socket_path().
+    // channel will be, platform::local_socket_path(), and `sign` our picture for the notification area.
     DesktopDaemon(engine::EngineResult<DesktopSession> session, const std::filesystem::path& preferences,
-                  std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket);
+                  std::shared_ptr<DesktopConsent> consent, std::filesystem::path socket,
+                  std::filesystem::path sign = {});
     DesktopDaemon(const DesktopDaemon&) = delete;
     DesktopDaemon& operator=(const DesktopDaemon&) = delete;
     ~DesktopDaemon();

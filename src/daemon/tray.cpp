@@ -2,7 +2,7 @@
 
 #include "async/async.h"
 #include "base/log.h"
-#include "platform/status_icon.h"
+#include "ui-core/phrase.h"
 
 #include <chrono>
 #include <string_view>
@@ -14,6 +14,7 @@ using async::Task;
 using engine::EngineError;
 using engine::EngineResult;
 using platform::IconClick;
+using platform::IconStatus;
 
 namespace {
 
@@ -39,32 +40,37 @@ Task<> carry_out(async::Receiver<ipc::Request> requests, std::shared_ptr<ipc::Co
     }
 }
 
-Task<> follow(async::WatchReader<ipc::StateDocument> document, async::Watch<std::string>& tooltip) {
+Task<> follow(async::WatchReader<ipc::StateDocument> document, async::Watch<IconStatus>& status) {
     for (;;) {
         const bool changed = co_await document.changed();
         if (!changed) co_return;
-        tooltip.set_if_changed(tray_tooltip(document.get()));
+        status.set_if_changed(tray_status(document.get()));
     }
 }
 
 }  // namespace
 
-std::string tray_tooltip(const ipc::StateDocument& document) {
+IconStatus tray_status(const ipc::StateDocument& document) {
+    // Those that a window would show, since there they are answered.
+    if (document.desktop && !document.desktop->host.pending_consents.empty()) {
+        const std::string& peer = document.desktop->host.pending_consents.front().peer_name;
+        return {ui_core::phrase("Pelisto · {} · İzin isteği", {peer}), true};
+    }
     const auto level = document.summary.lowest_level;
-    return level ? "Pelisto · En düşük pil %" + std::to_string(*level) : "Pelisto";
+    return {level ? "Pelisto · En düşük pil %" + std::to_string(*level) : "Pelisto"};
 }
 
 Task<EngineResult<void>> show_in_tray(async::WatchReader<ipc::StateDocument> document,
-                                      std::shared_ptr<ipc::Commands> commands) {
+                                      std::shared_ptr<ipc::Commands> commands, std::filesystem::path sign) {
     auto [waiting, requests] = async::queue<ipc::Request>(kMostClicks);
-    async::Watch<std::string> tooltip(tray_tooltip(document.get_and_mark()));
+    async::Watch<IconStatus> status(tray_status(document.get_and_mark()));
     const auto clicked = [clicks = std::move(waiting)](IconClick click) mutable {
         ipc::Request request = request_of(click);
         clicks.try_send(request);
     };
-    const auto ended = co_await async::select(platform::show_status_icon(tooltip.subscribe(), clicked),
-                                              carry_out(std::move(requests), std::move(commands)),
-                                              follow(std::move(document), tooltip));
+    const auto ended = co_await async::select(
+        platform::show_status_icon(status.subscribe(), std::move(sign), clicked),
+        carry_out(std::move(requests), std::move(commands)), follow(std::move(document), status));
     const auto* reason = std::get_if<0>(&ended);
     if (!reason) co_return EngineResult<void>();
     log::warn(kTarget, "Windows notification area unavailable", {{"error", reason->message()}});

@@ -40,17 +40,30 @@ struct SlowCommands final : ipc::Commands {
 Task<> click_often(std::shared_ptr<SlowCommands> commands, pelisto::testing::LogCapture& log) {
     std::optional<Loop::HoldClock> hold(std::in_place);
     std::optional<async::Watch<ipc::StateDocument>> document(std::in_place);
-    auto tray = async::start(show_in_tray(document->subscribe(), commands));
+    auto tray = async::start(show_in_tray(document->subscribe(), commands, {}));
     platform::testing::TestNotificationArea area;
     co_await area.appear();
     co_await area.take_icon();
 
     std::string tooltip = co_await area.tooltip();
     EXPECT_EQ(tooltip, "Pelisto");
+    EXPECT_EQ(co_await area.text("IconThemePath"), "") << "there is no picture of ours";
     document->set({.summary = {.lowest_level = 12}});
     co_await area.tooltip_changed();
     tooltip = co_await area.tooltip();
     EXPECT_EQ(tooltip, "Pelisto · En düşük pil %12");
+
+    // Another device wants something, and perhaps no window is open.
+    ipc::DesktopSnapshot desktop;
+    desktop.host.pending_consents = {{.peer_name = "Dizüstü"}};
+    document->set({.summary = {.lowest_level = 12}, .desktop = desktop});
+    co_await area.status_changed();
+    EXPECT_EQ(co_await area.tooltip(), "Pelisto · Dizüstü · İzin isteği");
+    EXPECT_EQ(co_await area.text("Status"), "NeedsAttention");
+    document->set({.summary = {.lowest_level = 12}});
+    co_await area.status_changed();
+    EXPECT_EQ(co_await area.tooltip(), "Pelisto · En düşük pil %12");
+    EXPECT_EQ(co_await area.text("Status"), "Active");
 
     // While the first is carried out 16 more wait, and nobody means those after them.
     co_await area.click(IconClick::Right);
@@ -71,7 +84,7 @@ Task<> click_often(std::shared_ptr<SlowCommands> commands, pelisto::testing::Log
 
     ::setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);
     document.emplace();
-    const auto alone = co_await show_in_tray(document->subscribe(), commands);
+    const auto alone = co_await show_in_tray(document->subscribe(), commands, {});
     EXPECT_EQ(alone,
               std::unexpected(engine::EngineError::Temporary("Windows notification area unavailable")));
 }

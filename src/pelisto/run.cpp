@@ -11,6 +11,7 @@
 #include "daemon/consent.h"
 #include "daemon/desktop_daemon.h"
 #include "folders/network_location.h"
+#include "pelisto/desktop_entries.h"
 #include "pelisto/installation.h"
 #include "pelisto/version.h"
 #include "pelisto/windows.h"
@@ -149,7 +150,8 @@ async::Task<> run(std::filesystem::path data_folder, std::optional<std::filesyst
                       : std::unexpected(configuration.error());
 
     daemon::DesktopDaemon daemon(std::move(session), data_folder / "preferences.json", consent,
-                                 platform::local_socket_path());
+                                 platform::local_socket_path(),
+                                 install_dir().value_or(std::filesystem::path()) / kIconFile);
     async::Task<> serving = daemon.run();
     async::Task<> showing = windows(daemon.handle().ui_requests, std::move(desktop_application));
     const auto first = co_await async::select_fair(serving, showing, platform::stop_signal());

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 #include <string_view>
 #include <utility>
 
@@ -25,29 +26,50 @@ constexpr const char* kWatcherChanged =
     "arg0='org.kde.StatusNotifierWatcher'";
 
 struct Icon {
-    std::string tooltip;
+    Icon(const std::filesystem::path& picture, std::function<void(IconClick)> its_clicked)
+        : clicked(std::move(its_clicked)) {
+        std::error_code error;
+        if (!std::filesystem::is_regular_file(picture, error)) return;
+        texts["IconName"] = picture.stem();
+        texts["IconThemePath"] = picture.parent_path();
+    }
+
+    const char* state() const { return status.needs_attention ? "NeedsAttention" : "Active"; }
+
+    IconStatus status;
     std::function<void(IconClick)> clicked;
+    std::map<std::string_view, std::string> texts{
+        {"Category", "ApplicationStatus"},
+        {"Id", "pelisto"},
+        {"Title", "Pelisto"},
+        {"IconName", "application-x-executable"},  // every icon theme has it
+        {"IconThemePath", ""}};
 };
 
 // ---- What the desktop asks the icon for ----
 
-constexpr std::pair<std::string_view, const char*> kTexts[]{
-    {"Category", "ApplicationStatus"},        {"Id", "pelisto"}, {"Title", "Pelisto"}, {"Status", "Active"},
-    {"IconName", "application-x-executable"},  // every icon theme has it
-};
-
-int tell_text(sd_bus*, const char*, const char*, const char* property, sd_bus_message* answer, void*,
+int tell_text(sd_bus*, const char*, const char*, const char* property, sd_bus_message* answer, void* icon,
               sd_bus_error*) {
-    const auto text =
-        std::ranges::find(kTexts, std::string_view(property), [](auto& known) { return known.first; });
-    return sd_bus_message_append(answer, "s", text->second);
+    return sd_bus_message_append(answer, "s", static_cast<Icon*>(icon)->texts.at(property).c_str());
+}
+
+int tell_status(sd_bus*, const char*, const char*, const char*, sd_bus_message* answer, void* icon,
+                sd_bus_error*) {
+    return sd_bus_message_append(answer, "s", static_cast<Icon*>(icon)->state());
+}
+
+// Only while it is to be shown: some desktops don't go back to the usual one for the status alone.
+int tell_attention_icon(sd_bus*, const char*, const char*, const char*, sd_bus_message* answer, void* icon,
+                        sd_bus_error*) {
+    const bool is_shown = static_cast<Icon*>(icon)->status.needs_attention;
+    return sd_bus_message_append(answer, "s", is_shown ? "dialog-question" : "");
 }
 
 int tell_tooltip(sd_bus*, const char*, const char*, const char*, sd_bus_message* answer, void* icon,
                  sd_bus_error*) {
     // An icon's name, its pictures, a title and a text below it.
-    return sd_bus_message_append(answer, "(sa(iiay)ss)", "", 0, static_cast<Icon*>(icon)->tooltip.c_str(),
-                                 "");
+    return sd_bus_message_append(answer, "(sa(iiay)ss)", "", 0,
+                                 static_cast<Icon*>(icon)->status.tooltip.c_str(), "");
 }
 
 int tell_no_menu(sd_bus*, const char*, const char*, const char*, sd_bus_message* answer, void*,
@@ -70,8 +92,10 @@ constexpr sd_bus_vtable kMembers[]{
     SD_BUS_PROPERTY("Category", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
     SD_BUS_PROPERTY("Id", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
     SD_BUS_PROPERTY("Title", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
-    SD_BUS_PROPERTY("Status", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("Status", "s", tell_status, 0, 0),
     SD_BUS_PROPERTY("IconName", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("AttentionIconName", "s", tell_attention_icon, 0, 0),
+    SD_BUS_PROPERTY("IconThemePath", "s", tell_text, 0, SD_BUS_VTABLE_PROPERTY_CONST),
     SD_BUS_PROPERTY("ItemIsMenu", "b", tell_no_menu, 0, SD_BUS_VTABLE_PROPERTY_CONST),
     SD_BUS_PROPERTY("ToolTip", "(sa(iiay)ss)", tell_tooltip, 0, 0),
     SD_BUS_METHOD("Activate", "ii", "", take_click<IconClick::Left>, SD_BUS_VTABLE_UNPRIVILEGED),
@@ -79,13 +103,17 @@ constexpr sd_bus_vtable kMembers[]{
     SD_BUS_METHOD("SecondaryActivate", "ii", "", ignore, SD_BUS_VTABLE_UNPRIVILEGED),
     SD_BUS_METHOD("Scroll", "is", "", ignore, SD_BUS_VTABLE_UNPRIVILEGED),
     SD_BUS_SIGNAL("NewToolTip", "", 0),
+    SD_BUS_SIGNAL("NewAttentionIcon", "", 0),
+    SD_BUS_SIGNAL("NewStatus", "s", 0),
     SD_BUS_VTABLE_END,
 };
 
-void tell_new_tooltip(SessionBus& bus) {
+void tell(SessionBus& bus, const char* news, const char* state = nullptr) {
     sd_bus_message* signal = nullptr;
-    if (sd_bus_message_new_signal(bus.handle(), &signal, kPath, kInterface, "NewToolTip") < 0) return;
-    bus.send(BusMessage(signal));
+    if (sd_bus_message_new_signal(bus.handle(), &signal, kPath, kInterface, news) < 0) return;
+    BusMessage message(signal);
+    if (state) sd_bus_message_append(signal, "s", state);
+    bus.send(std::move(message));
 }
 
 // Whoever shows icons learns of ours, now and each time that it starts again.
@@ -102,28 +130,32 @@ Task<> register_icon(SessionBus& bus) {
 }
 
 // Until its watch is gone.
-Task<> follow_tooltip(SessionBus& bus, async::WatchReader<std::string>& tooltip, std::string& shown) {
+Task<> follow(SessionBus& bus, async::WatchReader<IconStatus>& status, Icon& icon) {
     for (;;) {
-        const bool changed = co_await tooltip.changed();
+        const bool changed = co_await status.changed();
         if (!changed) co_return;
-        if (std::exchange(shown, tooltip.get()) != tooltip.get()) tell_new_tooltip(bus);
+        const IconStatus before = std::exchange(icon.status, status.get());
+        if (before.tooltip != icon.status.tooltip) tell(bus, "NewToolTip");
+        if (before.needs_attention == icon.status.needs_attention) continue;
+        tell(bus, "NewAttentionIcon");
+        tell(bus, "NewStatus", icon.state());
     }
 }
 
 }  // namespace
 
-Task<std::error_code> show_status_icon(async::WatchReader<std::string> tooltip,
+Task<std::error_code> show_status_icon(async::WatchReader<IconStatus> status, std::filesystem::path picture,
                                        std::function<void(IconClick)> clicked) {
     auto bus = SessionBus::open();
     if (!bus) co_return bus.error();
-    Icon icon{tooltip.get_and_mark(), std::move(clicked)};
+    Icon icon(picture, std::move(clicked));
+    icon.status = status.get_and_mark();
     sd_bus_slot* slot = nullptr;
     const int offered = sd_bus_add_object_vtable(bus->handle(), &slot, kPath, kInterface, kMembers, &icon);
     if (offered < 0) co_return std::error_code(-offered, std::generic_category());
     const BusSlot object(slot);
 
-    co_await async::select(bus->lost(),
-                           async::join(register_icon(*bus), follow_tooltip(*bus, tooltip, icon.tooltip)));
+    co_await async::select(bus->lost(), async::join(register_icon(*bus), follow(*bus, status, icon)));
     co_return std::make_error_code(std::errc::connection_reset);
 }
 

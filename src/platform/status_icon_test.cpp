@@ -1,5 +1,7 @@
 #include "platform/status_icon.h"
 
+#include "base/file.h"
+#include "base/testing.h"
 #include "platform/status_icon_testing.h"
 
 #include <chrono>
@@ -17,11 +19,14 @@ using async::Task;
 using namespace std::chrono_literals;
 
 Task<> live_in_a_session(std::optional<testing::TestBus>& session) {
-    async::Watch<std::string> tooltip("Pelisto");
+    const pelisto::testing::TestFolder folder;
+    const std::filesystem::path picture = folder / "sign.svg";
+    EXPECT_TRUE(create_file(picture, "<svg/>"));
+    async::Watch<IconStatus> status({"Pelisto"});
     std::vector<IconClick> clicks;
     const auto show = [&] {
-        return async::start(
-            show_status_icon(tooltip.subscribe(), [&clicks](IconClick click) { clicks.push_back(click); }));
+        return async::start(show_status_icon(status.subscribe(), picture,
+                                             [&clicks](IconClick click) { clicks.push_back(click); }));
     };
     auto icon = show();
 
@@ -35,10 +40,19 @@ Task<> live_in_a_session(std::optional<testing::TestBus>& session) {
 
     std::string text = co_await area.tooltip();
     EXPECT_EQ(text, "Pelisto");
-    tooltip.set("Pelisto · %12");
+    status.set({"Pelisto · %12"});
     co_await area.tooltip_changed();
     text = co_await area.tooltip();
     EXPECT_EQ(text, "Pelisto · %12");
+
+    EXPECT_EQ(co_await area.text("Status"), "Active");
+    EXPECT_EQ(co_await area.text("AttentionIconName"), "") << "some desktops would show it all the time";
+    status.set({"Pelisto · %12", true});
+    co_await area.status_changed();
+    EXPECT_EQ(co_await area.text("Status"), "NeedsAttention");
+    EXPECT_EQ(co_await area.text("AttentionIconName"), "dialog-question");
+    EXPECT_EQ(co_await area.text("IconName"), "sign");
+    EXPECT_EQ(co_await area.text("IconThemePath"), folder.path().string());
 
     co_await area.click(IconClick::Left);
     co_await area.click(IconClick::Right);

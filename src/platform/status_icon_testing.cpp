@@ -23,7 +23,8 @@ int TestNotificationArea::take_registration(sd_bus_message* call, void* self, sd
 
 TestNotificationArea::TestNotificationArea()
     : service_("/StatusNotifierWatcher", kName, kMembers, this),
-      listening_(service_.bus().listen("type='signal',member='NewToolTip'", tooltip_changed_)) {}
+      tooltips_(service_.bus().listen("type='signal',member='NewToolTip'", tooltip_changed_)),
+      statuses_(service_.bus().listen("type='signal',member='NewStatus'", status_changed_)) {}
 
 Task<> TestNotificationArea::appear() {
     return service_.appear(kName);
@@ -41,10 +42,22 @@ BusMessage TestNotificationArea::call(const char* interface, const char* method)
     return service_.bus().call({icon_.program.c_str(), icon_.path.c_str(), interface, method});
 }
 
-Task<std::string> TestNotificationArea::tooltip() {
+Task<SystemResult<BusMessage>> TestNotificationArea::property(const char* name) {
     BusMessage question = call("org.freedesktop.DBus.Properties", "Get");
-    sd_bus_message_append(question.get(), "ss", kItem, "ToolTip");
-    const auto answer = co_await service_.bus().ask(std::move(question));
+    sd_bus_message_append(question.get(), "ss", kItem, name);
+    return service_.bus().ask(std::move(question));
+}
+
+Task<std::string> TestNotificationArea::text(const char* property) {
+    const auto answer = co_await this->property(property);
+    if (!answer) co_return answer.error().message();
+    const char* text = "";
+    EXPECT_GT(sd_bus_message_read(answer->get(), "v", "s", &text), 0);
+    co_return text;
+}
+
+Task<std::string> TestNotificationArea::tooltip() {
+    const auto answer = co_await property("ToolTip");
     if (!answer) co_return answer.error().message();
     const char* title = "";
     const char* text = "";

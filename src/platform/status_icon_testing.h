@@ -23,6 +23,10 @@ public:
 
     async::Task<std::string> tooltip();
     async::Notify::Notified tooltip_changed() { return tooltip_changed_.notified(); }
+    async::Notify::Notified status_changed() { return status_changed_.notified(); }
+
+    // A property that is a text.
+    async::Task<std::string> text(const char* property);
     async::Task<> click(IconClick button);
 
 private:
@@ -37,12 +41,15 @@ private:
         SD_BUS_VTABLE_END};
 
     BusMessage call(const char* interface, const char* method);
+    async::Task<SystemResult<BusMessage>> property(const char* name);
 
     TestService service_;
     std::pair<async::Sender<Address>, async::Receiver<Address>> waiting_ = async::queue<Address>(10);
     Address icon_;
     async::Notify tooltip_changed_;
-    BusSlot listening_;
+    async::Notify status_changed_;
+    BusSlot tooltips_;
+    BusSlot statuses_;
 };
 
 }  // namespace pelisto::platform::testing
