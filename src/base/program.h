@@ -8,7 +8,7 @@
 // What the programs that people start have in common.
 namespace pelisto::inline base {
 
-// Tells a person what went wrong, as a line on standard error.
+// Tells a person what went wrong, or may be about to, as a line on standard error.
 void print_failure(std::string_view text);
 
 // Tells what was asked for, on standard output. Fails where that goes to a full disk, for example.

@@ -1,11 +1,13 @@
 #include "pelisto/secure_shell_proxy.h"
 
-#include "async/select.h"
+#include "async/async.h"
+#include "base/program.h"
 #include "ipc/client.h"
 #include "platform/local_socket.h"
 #include "platform/standard_stream.h"
 #include "terminal/copy_bytes.h"
 
+#include <chrono>
 #include <system_error>
 #include <utility>
 
@@ -13,6 +15,17 @@
 
 namespace pelisto::program {
 namespace {
+
+constexpr Duration kPrompt = std::chrono::seconds(2);  // is a device that asks nobody
+
+// The SSH client shows the line, and without it nothing but a cursor.
+async::Task<Result<ipc::SshConnection, std::string>> open(model::DeviceId peer) {
+    auto opening = ipc::open_ssh(platform::local_socket_path(), peer);
+    auto first = co_await async::select(opening, async::sleep(kPrompt));
+    if (first.index() == 0) co_return std::get<0>(std::move(first));
+    print_failure("Diğer cihazda birinin izin vermesi gerekebilir.");
+    co_return co_await opening;
+}
 
 // The other side may have more to say when this one has not.
 async::Task<std::error_code> send(async::Stream& input, async::Stream& daemon) {
@@ -24,7 +37,7 @@ async::Task<std::error_code> send(async::Stream& input, async::Stream& daemon) {
 }  // namespace
 
 async::Task<Result<void, std::string>> proxy_stdio(model::DeviceId peer) {
-    auto daemon = co_await ipc::open_ssh(platform::local_socket_path(), peer);
+    auto daemon = co_await open(peer);
     if (!daemon) co_return failure(daemon);
     auto input = platform::standard_input();
     if (!input) co_return std::unexpected(input.error().message());

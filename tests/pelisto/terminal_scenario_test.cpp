@@ -43,8 +43,9 @@ Task<> work_on_the_other_computer() {
     // Who gives up while the person there is being asked can try again at once.
     const auto is_asked = [](const DesktopSnapshot& now) { return !now.host.pending_consents.empty(); };
     {
-        const testing::Program given_up = computers.laptop.desk.start({"ssh-proxy", host});
+        testing::Program given_up = computers.laptop.desk.start({"ssh-proxy", host});
         co_await computers.desk.see(is_asked);
+        EXPECT_EQ(co_await given_up.line(), testing::kWait);
     }
     co_await computers.desk.see(std::not_fn(is_asked));
     EXPECT_EQ(co_await computers.reach(ssh + " true", true), "= 0");
@@ -81,7 +82,7 @@ Task<> work_on_the_other_computer() {
     testing::Desk& laptop = computers.laptop.desk;
     computers.laptop.daemon.emplace(laptop.start({"daemon", laptop.data}));
     co_await laptop.state("ready");
-    const auto denied = ::testing::StartsWith("Pelisto · Request denied\n");
+    const auto denied = ::testing::HasSubstr("Pelisto · Request denied\n");
     EXPECT_THAT(co_await computers.reach(ssh + " true", false), denied);
     EXPECT_THAT(co_await laptop.shell(ssh + " true"), denied);
 }

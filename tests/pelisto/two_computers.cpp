@@ -101,7 +101,9 @@ Task<std::string> reach(Computer& from, Computer& to, std::string command, bool 
     const auto answered = co_await ipc::request_action(
         to.desk.socket, ipc::request::AnswerConsent{.id = std::stoull(question.id), .allow = allow});
     EXPECT_TRUE(answered) << answered.error();
-    co_return co_await printed;
+    std::string all = co_await printed;
+    if (all.starts_with(kWait)) all.erase(0, kWait.size() + 1);
+    co_return all;
 }
 
 }  // namespace pelisto::testing

@@ -34,7 +34,11 @@ struct Computer {
     std::optional<Program> daemon;
 };
 
+// What ssh-proxy tells who has to wait for the other computer.
+inline constexpr std::string_view kWait = "Pelisto · Diğer cihazda birinin izin vermesi gerekebilir.";
+
 // What a command on one computer prints that reaches for the other one, when the person there says this.
+// Without kWait, which depends on how quick the machine is.
 async::Task<std::string> reach(Computer& from, Computer& to, std::string command, bool allow);
 
 // A real server for one key, on this machine alone. At its own address the port is free.
