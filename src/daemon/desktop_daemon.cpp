@@ -274,11 +274,11 @@ Task<> DesktopDaemon::State::run() {
         keep(unseen, "network", [this] { return endless(tell_of_networks(comeback)); });
     }
     if (sign_in) keep(unseen, "sign-in", [this] { return endless(sign_in->run()); });
-    keep(unseen, "document", [this] { return endless(keep_state_document(*facts, document)); });
-
     if (engine) {
         keep(unseen, "fleet", [this] { return run_fleet(*engine, shutdown); });
     }
+    // Last, so that nobody sees the others before they have begun.
+    keep(unseen, "document", [this] { return endless(keep_state_document(*facts, document)); });
     co_await shutdown.cancelled();
     if (!engine) co_return;
     auto fleet = engine->handle().health;  // which says goodbye to the other devices

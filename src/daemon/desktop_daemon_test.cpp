@@ -62,6 +62,9 @@ Task<> follow_the_account() {
     testing::Device device;
     {
         DaemonRun scene(device, session_of(device));
+        async::WatchReader<ipc::StateDocument> document = scene.handle.document;
+        while (document.get().status == ipc::FleetStatus::Loading) co_await document.changed();
+        EXPECT_EQ(document.get().status, ipc::FleetStatus::SignedOut) << "before anybody is told otherwise";
         EXPECT_EQ(co_await scene.after(1s, {"status"}), "\"signed_out\"");
         EXPECT_EQ(co_await scene.after(0s, {"features"}), kRunning) << "there was nobody to sign in";
     }

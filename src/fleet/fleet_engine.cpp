@@ -113,14 +113,12 @@ void FleetEngine::set_health(FleetHealth health) {
 
 // The account that this device worked for last may have put it out, before this start.
 Task<> FleetEngine::show_signed_out() {
-    FleetHealth health{.state = FleetHealth::SignedOut};
-    if (workplace_.ports.inventory) {
-        const auto devices = co_await workplace_.ports.inventory->load_latest();
-        if (devices && is_revoked(*devices, workplace_.device.id)) {
-            health.error = EngineError::LocalIdentityRevoked();
-        }
+    set_health({.state = FleetHealth::SignedOut});  // first, since a disk may be slow
+    if (!workplace_.ports.inventory) co_return;
+    const auto devices = co_await workplace_.ports.inventory->load_latest();
+    if (devices && is_revoked(*devices, workplace_.device.id)) {
+        set_health({.state = FleetHealth::SignedOut, .error = EngineError::LocalIdentityRevoked()});
     }
-    set_health(std::move(health));
 }
 
 Task<EngineResult<void>> FleetEngine::run(CancelToken stop) {
