@@ -11,6 +11,7 @@
 #include "platform/library.h"
 #include "platform/own_process.h"
 
+#include <cerrno>
 #include <csignal>
 #include <cstdint>
 #include <system_error>
@@ -37,6 +38,7 @@ constexpr std::pair<std::string_view, Kind> kPackage[]{
     {"README.txt", Kind::Optional},
 };
 constexpr std::size_t kLargestFile = 1 << 30;
+constexpr std::uintmax_t kMegabyte = 1'000'000;
 constexpr std::string_view kArrivals = ".new";  // a folder in the installation, while it is updated
 
 // What the programs need beyond this one and a fresh desktop lacks, with Debian's packages of it.
@@ -78,8 +80,30 @@ Done look_for_files(const fs::path& package) {
     return {};
 }
 
+// In megabytes, with one for what is written besides.
+std::uintmax_t room_for(const fs::path& package) {
+    std::uintmax_t bytes = kMegabyte;
+    for (const auto& [name, kind] : kPackage) {
+        std::error_code missing;
+        const std::uintmax_t size = fs::file_size(package / name, missing);
+        if (!missing) bytes += size;
+    }
+    return (bytes + kMegabyte - 1) / kMegabyte;
+}
+
 Done copy_files(const fs::path& package, const fs::path& target) {
-    if (const auto made = make_folder(target); !made) return std::unexpected(made.error().message());
+    const std::uintmax_t room = room_for(package);
+    const auto failed = [room](std::error_code error) {
+        const bool is_full = error == std::errc::no_space_on_device || error.value() == EDQUOT;
+        return std::unexpected(is_full ? "Kurulum için yeterli yer yok. En az " + std::to_string(room) +
+                                             " MB boş yer gerekiyor."
+                                       : error.message());
+    };
+    if (const auto made = make_folder(target); !made) return failed(made.error());
+    std::error_code unknown;
+    const fs::space_info disk = fs::space(target, unknown);
+    if (!unknown && disk.available < room * kMegabyte)
+        return failed(make_error_code(std::errc::no_space_on_device));
     for (const auto& [name, kind] : kPackage) {
         const auto source = file_in(package, name);
         if (!source) continue;
@@ -87,7 +111,7 @@ Done copy_files(const fs::path& package, const fs::path& target) {
         if (!contents) return std::unexpected(contents.error().message());
         const auto copied = kind == Kind::Program ? replace_program(target / name, *contents)
                                                   : replace_file(target / name, *contents);
-        if (!copied) return std::unexpected(copied.error().message());
+        if (!copied) return failed(copied.error());
     }
     return {};
 }
