@@ -35,6 +35,9 @@ public:
     async::Task<CloudResult<std::optional<Document>>> get(std::uint64_t epoch, std::string path,
                                                           std::optional<std::string> transaction = {}) const;
 
+    // Since the first of the requests in a row that found the store away. None while it answers.
+    std::optional<async::Instant> away_since() const { return known_->away_since; }
+
     // All documents right in a collection, as they came.
     async::Task<CloudResult<json::Value::Array>> list(std::uint64_t epoch, std::string collection) const;
 

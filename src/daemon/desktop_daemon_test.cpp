@@ -94,6 +94,51 @@ TEST(DesktopDaemon, SignsInWhomItRemembers) {
     play(follow_the_account());
 }
 
+// For how many seconds the cloud has been away, by the window's own clock; none where nothing is said of it.
+std::optional<double> outage(const DaemonRun& scene) {
+    const ipc::DesktopSnapshot& desktop = scene.handle.document.get().desktop.value();
+    if (!desktop.cloud_away_since) return std::nullopt;
+    return std::chrono::duration<double>(desktop.now() - *desktop.cloud_away_since).count();
+}
+
+Task<> lose_the_cloud() {
+    const LogCapture log;
+    testing::Device device;
+    bool& reachable = device.cloud.cloud.reachable;
+    co_await device.cloud.sign_in();
+    {
+        const DaemonRun scene(device, session_of(device));
+        for (int i = 0; i < 310; ++i) {
+            co_await async::sleep(1s);
+            EXPECT_EQ(outage(scene), std::nullopt) << "it is never away for long";
+            reachable = i / 10 % 2 == 0;
+        }
+        reachable = false;
+        co_await async::sleep(14s);
+        EXPECT_EQ(outage(scene), std::nullopt);
+        co_await async::sleep(8s);
+        EXPECT_NEAR(outage(scene).value(), 20, 5);
+        co_await async::sleep(1h);
+        async::Loop::current().set_utc(async::utc_now() + 5h);
+        co_await async::sleep(5s);
+        EXPECT_NEAR(outage(scene).value(), 3625, 5) << "whatever the clock of this machine says";
+        reachable = true;
+        co_await async::sleep(6s);
+        EXPECT_EQ(outage(scene), std::nullopt);
+    }
+    reachable = false;
+    const DaemonRun scene(device, session_of(device));
+    co_await async::sleep(1min);
+    EXPECT_NEAR(outage(scene).value(), 60, 3) << "it was away at the start";
+    reachable = true;
+    co_await async::sleep(30s);
+    EXPECT_EQ(outage(scene), std::nullopt);
+}
+
+TEST(DesktopDaemon, TellsSinceWhenTheCloudIsAway) {
+    play(lose_the_cloud());
+}
+
 // A keyring with a fault in its first answer.
 struct FaultyStore final : cloud::RefreshTokenStore {
     Task<cloud::CloudResult<std::optional<std::string>>> read() override {

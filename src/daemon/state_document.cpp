@@ -26,6 +26,8 @@ using ui_core::UiState;
 
 namespace {
 
+constexpr Duration kShortOutage = std::chrono::seconds(15);  // which nobody needs to hear of
+
 // ---- While there is no fleet to show ----
 
 FleetStatus status_of(const Facts& facts) {
@@ -169,9 +171,16 @@ std::map<model::DeviceId, ui_core::DeviceActions> quick_actions(const UiState& s
     return all;
 }
 
-ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId& local, FleetSnapshot fleet,
+std::optional<async::Instant> cloud_away_since(const AccountContext& account) {
+    if (account.offline) return account.since;
+    const auto since = account.repository.firestore().away_since();
+    const bool is_short = since && async::MonoClock::now() - *since < kShortOutage;
+    return is_short ? std::nullopt : since;
+}
+
+ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const AccountContext& account, FleetSnapshot fleet,
                                       HostSnapshot host, const StateDocument& document) {
-    ipc::DesktopSnapshot desktop{.local_device = local,
+    ipc::DesktopSnapshot desktop{.local_device = account.local.id,
                                  .fleet = std::move(fleet),
                                  .host = std::move(host),
                                  .preferences = facts.preferences.get(),
@@ -184,6 +193,10 @@ ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const model::DeviceId&
     }
     const auto lag = std::chrono::round<std::chrono::minutes>(facts.fleet.get().clock_lag);
     if (lag != Duration()) desktop.clock_lag_minutes = lag.count();
+    if (const auto since = cloud_away_since(account)) {
+        const Timestamp at = desktop.now() - (async::MonoClock::now() - *since);
+        desktop.cloud_away_since = Timestamp::from_unix(at.unix_seconds());  // the same each time
+    }
     for (const ipc::PendingQuestion& question : facts.questions.get()) {
         desktop.consent_deadlines.emplace(std::to_string(question.id), question.expires_at + lag);
     }
@@ -252,7 +265,7 @@ void add_fleet(const Facts& facts, StateDocument& document) {
     document.quick_device_actions = quick_actions(state, fleet, host, local, now);
     document.capability_trees = capability_trees(fleet, preferences.toggles);
     document.ui = *std::move(view);
-    document.desktop = desktop_snapshot(facts, local, std::move(fleet), std::move(host), document);
+    document.desktop = desktop_snapshot(facts, account, std::move(fleet), std::move(host), document);
     document.pending_consents = facts.questions.get();
     document.notifications = notifications(facts.communication.get(), document.desktop->fleet.devices);
 }

@@ -10,7 +10,9 @@
 #include "ui-core/phrase.h"
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <variant>
@@ -35,6 +37,16 @@ std::string_view label(model::AlertKind kind) {
     }
 }
 
+// For how long something has been so.
+std::string lasting(Duration time) {
+    using namespace std::chrono;
+    const auto text = [](auto count, const char* unit) { return std::to_string(count.count()) + unit; };
+    if (time < minutes(1)) return "kısa süredir";
+    if (time < hours(1)) return text(duration_cast<minutes>(time), " dakikadır");
+    if (time < days(1)) return text(duration_cast<hours>(time), " saattir");
+    return text(duration_cast<days>(time), " gündür");
+}
+
 // The frame around every page, from top to bottom, and the choice of the page itself.
 class Window {
 public:
@@ -49,7 +61,7 @@ public:
     Element draw() const {
         std::optional<Element> page = body();
         std::vector<Element> above = elements(viewer_error(), privacy_notices(), keyed("header", header()),
-                                              failure(), busy(), status(), alerts());
+                                              failure(), busy(), status(), outage(), alerts());
         const bool has_panes = page && std::holds_alternative<ui::Row>(page->node);  // list and details
         if (has_panes) {
             page = panes_below(std::exchange(above, {}), std::move(*page));
@@ -195,6 +207,15 @@ private:
     std::optional<Element> status() const {
         if (!state_.status) return std::nullopt;
         return keyed("status", panel(text(*state_.status), kErrorTone));
+    }
+
+    // On the home page, since it is the devices' state that may have changed meanwhile.
+    std::optional<Element> outage() const {
+        const bool is_home = view_ && state_.mode == Mode::Desktop && !state_.diagnostics &&
+                             view_->page == ui_core::Page(page::Home());
+        if (!is_home || !snapshot()->cloud_away_since) return std::nullopt;
+        return keyed("outage", text(phrase("Buluta {} ulaşılamıyor; son bilinen durum gösteriliyor.",
+                                           {lasting(now_ - *snapshot()->cloud_away_since)})));
     }
 
     // However many there are, the page keeps its place.

@@ -137,7 +137,10 @@ private:
 
     Element battery() const {
         if (!identity_.battery) {
-            return panel(muted("Bu cihaz pil bilgisi bildirmiyor."), ColorRole::SurfaceContainerLow);
+            // What another device reported last may be known to the cloud alone.
+            const bool is_known = !state_.model()->snapshot.cloud_away_since || (device_ && device_->local);
+            return panel(muted(is_known ? "Bu cihaz pil bilgisi bildirmiyor." : "Pil durumu bilinmiyor."),
+                         ColorRole::SurfaceContainerLow);
         }
         const BatteryView& battery = *identity_.battery;
         std::optional<std::string> line = history_line();

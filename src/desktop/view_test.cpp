@@ -75,6 +75,28 @@ TEST(View, PutsWhatConcernsThePersonFirst) {
               ipc::DesktopEffect(ui_core::effect::AnswerConsent("7", true, true)));
 }
 
+TEST(View, SaysWhatMayBeOutOfDateWithoutTheCloud) {
+    using namespace std::chrono_literals;
+    OpenHousehold home;
+    std::optional<Timestamp>& since = home.desktop.model()->snapshot.cloud_away_since;
+    const auto says = [&](const std::string& words) { return read(home.page()).contains(words); };
+    EXPECT_FALSE(says("Buluta"));
+    for (const auto& [time, words] : {std::pair<Duration, std::string>{-30s, "kısa süredir"},
+                                      {59s, "kısa süredir"},
+                                      {59min, "59 dakikadır"},
+                                      {23h, "23 saattir"},
+                                      {50h, "2 gündür"}}) {
+        since = home.now - time;
+        EXPECT_TRUE(says("Buluta " + words + " ulaşılamıyor; son bilinen durum gösteriliyor.\n")) << words;
+    }
+    home.press("Telefon, Çevrimiçi");
+    EXPECT_TRUE(says("Pil durumu bilinmiyor."));
+    home.press("Masa, Bu bilgisayar · Çevrimiçi");
+    EXPECT_TRUE(says("Bu cihaz pil bilgisi bildirmiyor.")) << "nobody knows it better";
+    home.press("Ayarlar");
+    EXPECT_FALSE(says("Buluta"));
+}
+
 // Whatever comes above it, the page is still the same one, with its focus and scroll place.
 TEST(View, KnowsItsPageAgain) {
     OpenHousehold home;

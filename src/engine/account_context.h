@@ -22,6 +22,7 @@ struct AccountContext {
     std::shared_ptr<link::LinkSession> link;                       // null without links
     bool offline = false;        // nobody is signed in: it is the account of who was the last time
     async::Comeback comeback{};  // to pause with before trying again
+    async::Instant since{};      // when the engine began to work for it
 };
 
 }  // namespace pelisto::engine

@@ -176,7 +176,8 @@ Task<EngineResult<void>> serve_account(Workplace& workplace, AccountToServe acco
                        .devices = devices.subscribe(),
                        .link = link,
                        .offline = account.offline,
-                       .comeback = workplace.comeback},
+                       .comeback = workplace.comeback,
+                       .since = async::MonoClock::now()},
                       devices, std::move(wake_requests), changed, std::move(running));
     workplace.clear();
     if (link) co_await link->shutdown();

@@ -47,6 +47,7 @@ constinit const json::Record DesktopSnapshot::json_table{
         field<&DesktopSnapshot::viewer>("viewer"),
         field<&DesktopSnapshot::release>("release", defaulted),
         field<&DesktopSnapshot::clock_lag_minutes>("clock_lag_minutes", json::omit_absent),
+        field<&DesktopSnapshot::cloud_away_since>("cloud_away_since", json::omit_absent),
     }};
 
 }  // namespace pelisto::ipc

@@ -61,6 +61,7 @@ struct DesktopSnapshot {
     std::optional<ViewerState> viewer;
     ui_core::ReleaseProfile release{};
     std::optional<std::int64_t> clock_lag_minutes;  // of this machine's clock, where it is wrong
+    std::optional<Timestamp> cloud_away_since;      // while what is shown may be out of date
 
     Timestamp now() const;  // by the clock that all times here go by
 
