@@ -87,10 +87,16 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
 async::Task<CloudResult<std::string>> FirebaseAuthSession::token(std::uint64_t epoch,
                                                                  std::optional<std::string> user_id) {
     const auto lock = co_await lock_.lock();
+    co_return co_await token_locked(epoch, std::move(user_id));
+}
+
+async::Task<CloudResult<std::string>> FirebaseAuthSession::token_locked(std::uint64_t epoch,
+                                                                        std::optional<std::string> user_id) {
     if (!session_ || epoch != this->epoch() || (user_id && *user_id != session_->user.user_id)) {
         co_return std::unexpected(CloudFailure::Unauthorized);
     }
     if (session_->tokens.needs_refresh()) {
+        if (!pause_.is_over()) co_return std::unexpected(CloudFailure::NetworkUnavailable);
         auto refreshed = co_await refresh_locked();
         if (!refreshed) co_return failure(refreshed);
     }
@@ -98,8 +104,14 @@ async::Task<CloudResult<std::string>> FirebaseAuthSession::token(std::uint64_t e
 }
 
 async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
+    const async::Instant asked = async::MonoClock::now();
     auto refreshed = co_await unless_leaving(identity_.exchange_refresh(session_->tokens.refresh_token));
-    if (!refreshed && refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
+    if (!refreshed && refreshed.error() != CloudFailure::InvalidRefreshToken) {
+        // Who signs out ends the request, which says nothing of the service.
+        if (refreshed.error() != CloudFailure::Conflict) pause_.begin(asked, identity_.wished_pause());
+        co_return failure(refreshed);
+    }
+    pause_.end();
     if (!refreshed || refreshed->user_id != session_->user.user_id) {
         auto dropped = co_await drop_credentials();
         if (!dropped) co_return failure(dropped);
@@ -121,11 +133,13 @@ async::Task<CloudResult<std::string>> FirebaseAuthSession::replace_token(std::ui
     const auto lock = co_await lock_.lock();
     if (!session_ || epoch != this->epoch()) co_return std::unexpected(CloudFailure::Unauthorized);
     if (session_->tokens.id_token != refused) co_return session_->tokens.id_token;
-    const async::Instant now = async::MonoClock::now();
-    if (now < next_replacement_) co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    if (async::MonoClock::now() < next_replacement_ || !pause_.is_over()) {
+        co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    }
     auto refreshed = co_await refresh_locked();
-    if (!refreshed && refreshed.error() == CloudFailure::NetworkUnavailable) co_return failure(refreshed);
-    next_replacement_ = now + kBetweenReplacements;
+    if (refreshed || refreshed.error() == CloudFailure::CredentialStorage) {
+        next_replacement_ = async::MonoClock::now() + kBetweenReplacements;
+    }
     if (!refreshed) co_return failure(refreshed);
     co_return session_->tokens.id_token;
 }
@@ -155,7 +169,10 @@ async::Task<CloudResult<AccountDeletion>> FirebaseAuthSession::delete_account(st
     const auto gate = gate_.try_lock();
     if (!gate) co_return std::unexpected(CloudFailure::Conflict);
     const std::uint64_t epoch = this->epoch();
-    auto id_token = co_await token(epoch, std::move(user_id));
+    auto lock = co_await lock_.lock();
+    pause_.end();  // a person doesn't wait for it
+    auto id_token = co_await token_locked(epoch, std::move(user_id));
+    lock.release();
     if (!id_token) co_return failure(id_token);
     auto outcome = co_await request_deletion(*http_, config_.delete_account, std::move(*id_token));
     if (!outcome) co_return failure(outcome);
@@ -192,6 +209,7 @@ void FirebaseAuthSession::publish(std::optional<Session> next) {
     if (next) user = next->user;
     const bool same = session_ && user ? session_->user.user_id == user->user_id : !session_ && !user;
     if (!same) epoch_.set(epoch_.get() + 1);
+    pause_.end();
     session_ = std::move(next);
     user_.set_if_changed(std::move(user));
 }

@@ -8,6 +8,7 @@
 #include "cloud/fleet_clock.h"
 #include "cloud/http.h"
 #include "cloud/identity_service.h"
+#include "cloud/renewal_pause.h"
 
 #include <cstdint>
 #include <memory>
@@ -54,12 +55,13 @@ public:
 
     // The ID token, good for another minute at least: renewed first where it has to be, by one request for
     // all who ask meanwhile. Unauthorized if the epoch has passed, or if somebody else than the given user is
-    // signed in.
+    // signed in. For a while after a failed renewal it is NetworkUnavailable at once.
     async::Task<CloudResult<std::string>> token(std::uint64_t epoch, std::optional<std::string> user_id = {});
 
-    // For whoever was refused with a token: another one, which the identity service is asked for once in five
-    // minutes at most; else it is NetworkUnavailable. The refusal alone signs nobody out: a fault in the
-    // store's rules, or a stranger's page in its place, refuses everybody.
+    // For whoever was refused with a token: another one, which the identity service gives once in five
+    // minutes at most; else it is NetworkUnavailable, as it is for a while after a failed renewal. The
+    // refusal alone signs nobody out: a fault in the store's rules, or a stranger's page in its place,
+    // refuses everybody.
     async::Task<CloudResult<std::string>> replace_token(std::uint64_t epoch, std::string refused);
 
     async::Task<CloudResult<void>> sign_out() override;
@@ -77,6 +79,8 @@ private:
     // These need the lock.
     template <class T>
     async::Task<CloudResult<T>> unless_leaving(async::Task<CloudResult<T>> request);
+    async::Task<CloudResult<std::string>> token_locked(std::uint64_t epoch,
+                                                       std::optional<std::string> user_id);
     async::Task<CloudResult<void>> refresh_locked();
     async::Task<CloudResult<void>> drop_credentials();
     void publish(std::optional<Session> next);
@@ -105,6 +109,7 @@ private:
     async::Mutex lock_;
     std::optional<Session> session_;
     async::Instant next_replacement_;  // of a refused token, not before
+    RenewalPause pause_{comeback_};
 
     // How many wait to sign out. For them, requests under the lock end with Conflict: on a silent network
     // each would keep them for half a minute.

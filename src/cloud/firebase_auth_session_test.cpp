@@ -187,6 +187,7 @@ Task<> meet_refusals() {
         EXPECT_EQ(test.session->user().get().has_value(), each.signed_in);
         EXPECT_EQ(test.store->token, each.signed_in ? remembered : std::nullopt);
         // What has passed by itself is asked again.
+        co_await async::sleep(3s);
         EXPECT_EQ(failure_of(co_await test.session->token(1)), each.signed_in ? "" : "Unauthorized");
     }
 
@@ -216,17 +217,16 @@ Task<> replace_refused_tokens() {
     EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "NetworkUnavailable");
     EXPECT_THAT(test.cloud.take_names(), ElementsAre("POST token"));
 
-    // Without an answer it may be asked again at once, after any other only five minutes later.
+    // A failure counts for its own pause alone, and the token itself may be good.
     co_await async::sleep(5min);
-    test.cloud.refuse("POST token", 503, "UNAVAILABLE");
     test.cloud.refuse("POST token", 403, "PERMISSION_DENIED");
-    EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "NetworkUnavailable");
     EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "RuleDenied");
     EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "NetworkUnavailable");
-    EXPECT_EQ(test.cloud.take_names().size(), 2);
+    EXPECT_EQ(co_await test.session->token(1), second);
+    EXPECT_EQ(test.cloud.take_names().size(), 1);
     EXPECT_EQ(test.session->user().get(), kAdaUser);
 
-    co_await async::sleep(5min);
+    co_await async::sleep(3s);
     test.cloud.tokens.end_sessions(kAda);
     EXPECT_EQ(failure_of(co_await test.session->replace_token(1, second)), "InvalidRefreshToken");
     EXPECT_EQ(test.session->user().get(), std::nullopt);
@@ -235,6 +235,81 @@ Task<> replace_refused_tokens() {
 
 TEST(FirebaseAuthSession, ReplacesARefusedTokenNowAndThen) {
     play(replace_refused_tokens());
+}
+
+// Until the service is asked for a token again, by ten tasks that all need one.
+Task<> expect_pause(TestSession& test, Duration length) {
+    const async::Instant start = async::MonoClock::now();
+    test.cloud.take_log();
+    while (test.cloud.take_log().empty()) {
+        co_await async::sleep(100ms);
+        co_await ask_ten_times(test.session);
+    }
+    const Duration pause = async::MonoClock::now() - start;
+    EXPECT_TRUE(length <= pause && pause <= length * 5 / 4 + 100ms) << length / 1s << ' ' << pause / 1ms;
+}
+
+Task<> leave_the_service_alone() {
+    TestSession test;
+    co_await test.sign_in();
+    co_await async::sleep(1h);
+    test.cloud.take_log();
+    small_cloud::Response refusal{.status = 429};
+    test.cloud.between = [&](const small_cloud::Request&) { return refusal; };
+    EXPECT_THAT(co_await ask_ten_times(test.session), ::testing::Each("NetworkUnavailable"));
+    EXPECT_EQ(test.cloud.take_names().size(), 1);
+    for (const Duration length : {2s, 4s, 8s, 16s, 32s, 40s, 40s}) co_await expect_pause(test, length);
+
+    // Whatever else is there again may have brought it back, and then pauses are short again.
+    test.session->comeback().tell();
+    co_await expect_pause(test, 0s);
+    co_await expect_pause(test, 2s);
+
+    // As the service wishes, but not forever.
+    for (const std::chrono::seconds wish : {20s, 1'000'000s}) {
+        refusal.retry_after = wish;
+        test.session->comeback().tell();
+        co_await expect_pause(test, 0s);
+        co_await expect_pause(test, std::min(wish, 40s));
+    }
+
+    // Nobody waits for it who starts the daemon, signs in or deletes their account.
+    test.cloud.between = nullptr;
+    EXPECT_EQ(failure_of(co_await test.session->token(1)), "NetworkUnavailable");
+    EXPECT_EQ(co_await test.start()->restore(), kAdaUser);
+    EXPECT_TRUE(co_await test.sign_in());
+    EXPECT_TRUE(co_await test.session->token(1));
+    co_await async::sleep(1h);
+    test.cloud.refuse("POST token", 500, "");
+    EXPECT_FALSE(co_await test.session->token(1));
+    EXPECT_TRUE(co_await test.session->delete_account("ada"));
+}
+
+TEST(FirebaseAuthSession, LeavesAServiceInTroubleAlone) {
+    play(leave_the_service_alone());
+}
+
+// What says nothing of the service begins no pause.
+Task<> fail_at_home() {
+    TestSession test;
+    co_await test.sign_in();
+    co_await async::sleep(1h);
+    test.store->broken = true;
+    EXPECT_EQ(failure_of(co_await test.session->token(1)), "CredentialStorage");
+    EXPECT_TRUE(co_await test.session->token(1)) << "the new one";
+
+    co_await async::sleep(1h);
+    auto held = test.cloud.hold("POST token");
+    auto asking = async::start(test.session->token(1));
+    co_await held.arrived;
+    EXPECT_EQ(failure_of(co_await test.session->sign_out()), "CredentialStorage");
+    EXPECT_EQ(failure_of(co_await asking), "Conflict");
+    test.store->broken = false;
+    EXPECT_TRUE(co_await test.session->token(1));
+}
+
+TEST(FirebaseAuthSession, AsksAgainAtOnceAfterAFailureOfItsOwn) {
+    play(fail_at_home());
 }
 
 Task<> restore_sessions() {
@@ -341,6 +416,7 @@ Task<> need_tokens(testing::Outside& outside) {
     const async::Instant renewal = async::MonoClock::now();
     const auto token = co_await test.session->token(1);
     EXPECT_LE(async::MonoClock::now() - renewal, 33s);
+    co_await async::sleep(3s);
     EXPECT_TRUE(token || co_await test.session->token(1));
 }
 

@@ -96,6 +96,7 @@ Task<> be_refused_by_a_stranger(TestFleet& fleet) {
         co_await async::sleep(std::chrono::hours(1));  // the token is to be renewed
         EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable") << status;
         fleet.cloud().between = nullptr;
+        co_await async::sleep(std::chrono::seconds(50));
         EXPECT_TRUE(co_await store.get(epoch, kDevice));
     }
 }

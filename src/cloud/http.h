@@ -33,6 +33,7 @@ struct HttpResponse {
     std::string body;
     bool complete = true;             // false where the connection ended within the body
     std::optional<Timestamp> date{};  // when the server answered, by its own clock, in whole seconds
+    Duration wished_pause{};          // before it is asked again
 };
 
 // Sends requests to the cloud: http_client() over the network, a test's own without.

@@ -3,6 +3,7 @@
 #include "async/asio.h"
 #include "async/async.h"
 #include "async/blocking.h"
+#include "base/number.h"
 
 #include <algorithm>
 #include <ctime>
@@ -154,11 +155,19 @@ bool write_request(HttpRequest& from, http::request<http::string_body>& to) {
 }
 
 // Servers write it in one form, in English: "Sun, 06 Nov 1994 08:49:37 GMT".
-std::optional<Timestamp> read_date(std::string text) {
+std::optional<Timestamp> read_date(const std::string& text) {
     std::tm time{};
     const char* end = ::strptime(text.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &time);
     if (!end || *end != '\0') return std::nullopt;
     return Timestamp::from_unix(::timegm(&time));
+}
+
+// In seconds, or as the time of the server's own clock when it is over.
+Duration read_retry_after(const std::string& text, std::optional<Timestamp> now) {
+    const auto seconds = read_number<std::uint32_t>(text);
+    if (seconds) return std::chrono::seconds(*seconds);
+    const auto end = read_date(text);
+    return end && now ? *end - *now : Duration();
 }
 
 // Whether the server has left an idle connection open: it has nothing to say while nobody asks.
@@ -192,6 +201,7 @@ public:
         HttpResponse response{.status = static_cast<int>(answer.result_int()),
                               .complete = exchange->done,
                               .date = read_date(answer[http::field::date])};
+        response.wished_pause = read_retry_after(answer[http::field::retry_after], response.date);
         if (response.complete) response.body = std::move(answer.body());
         co_return response;
     }

@@ -201,6 +201,25 @@ TEST(HttpClient, TellsWhenAServerAnswered) {
     play(read_dates());
 }
 
+async::Task<> read_wishes() {
+    const auto busy = [](const std::string& wish) {
+        return "HTTP/1.1 429 Busy\r\ndate: Sun, 06 Nov 1994 08:49:37 GMT\r\nretry-after: " + wish +
+               "\r\ncontent-length: 0\r\n\r\n";
+    };
+    Scene scene({{busy("120"), busy("Sun, 06 Nov 1994 08:50:07 GMT"), busy("Sun, 06 Nov 1994 08:49:07 GMT"),
+                  busy("4294967295"), busy("Fri, 31 Dec 9999 23:59:59 GMT"), busy("-5"), busy("soon"),
+                  busy("99999999999999999999"), kHi}});
+    const HttpRequest request = get(scene.server->url());
+    std::vector<Duration> wishes;
+    for (int i = 0; i < 9; ++i) wishes.push_back((co_await scene.http->send(request))->wished_pause);
+    EXPECT_EQ(wishes,
+              (std::vector<Duration>{2min, 30s, -30s, 4'294'967'295s, Duration::max(), 0s, 0s, 0s, 0s}));
+}
+
+TEST(HttpClient, TellsHowLongAServerWishesToBeLeftAlone) {
+    play(read_wishes());
+}
+
 async::Task<> meet_bad_servers() {
     Scene scene({{kHi, ""},  // closes instead of answering, on a connection that was in use
                  {kHi},

@@ -82,7 +82,9 @@ HttpRequest IdentityService::identity_call(std::string_view operation, const jso
 template <class T>
 async::Task<CloudResult<T>> IdentityService::ask(HttpRequest request) {
     const async::Instant asked = async::MonoClock::now();
-    auto response = checked(co_await http_.send(std::move(request)), ErrorForm::IdentityService);
+    auto response = co_await http_.send(std::move(request));
+    wished_pause_ = response ? response->wished_pause : Duration();
+    response = checked(std::move(response), ErrorForm::IdentityService);
     if (!response) co_return failure(response);
     auto answer = read_json<T>(*response);
     if (answer && response->date) clock_.hear(*response->date, asked);

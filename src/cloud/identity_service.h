@@ -45,6 +45,9 @@ public:
     // Fails with InvalidRefreshToken where the service refuses the token for good.
     async::Task<CloudResult<Refreshed>> exchange_refresh(std::string refresh_token);
 
+    // How long the service, in its latest answer, wished to be left alone.
+    Duration wished_pause() const { return wished_pause_; }
+
 private:
     template <class T>
     async::Task<CloudResult<T>> ask(HttpRequest request);
@@ -53,6 +56,7 @@ private:
     const FirebaseConfig& config_;
     HttpTransport& http_;
     FleetClock& clock_;
+    Duration wished_pause_{};
 };
 
 }  // namespace pelisto::cloud

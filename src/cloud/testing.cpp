@@ -24,7 +24,8 @@ async::Task<CloudResult<HttpResponse>> DirectTransport::send(HttpRequest request
     if (!answer || !*answer) co_return std::unexpected(CloudFailure::NetworkUnavailable);
     co_return HttpResponse{.status = (*answer)->status,
                            .body = std::move((*answer)->body),
-                           .date = Timestamp::from_unix(cloud_.documents.now().unix_seconds())};
+                           .date = Timestamp::from_unix(cloud_.documents.now().unix_seconds()),
+                           .wished_pause = (*answer)->retry_after};
 }
 
 // Whether the call is refused.

@@ -224,7 +224,7 @@ Task<EngineResult<void>> follow_devices(engine::AccountContext account, bool& fo
     }
 }
 
-// Whatever went wrong for however long: the session goes on, and all is whole again with the first answer.
+// Whatever went wrong for however long: the session goes on, and all is soon whole again.
 Task<> outlive_an_outage(TestFleet& fleet) {
     Desk desk(fleet);
     desk.set_level(99);
@@ -260,7 +260,8 @@ Task<> outlive_an_outage(TestFleet& fleet) {
             fleet.cloud().between = nullptr;
             const Timestamp back = async::utc_now();
             EXPECT_TRUE(co_await cloud::heartbeat(fleet.device(2), device_id(2), back, {})) << "the phone's";
-            co_await async::sleep(10s);
+            // Without a token, it may have to wait for another.
+            co_await async::sleep(length < 1h ? 10s : 1min);
             const std::string what = std::to_string(nonsense.status) + " for " + std::to_string(length / 1s);
             EXPECT_TRUE(follows) << what;
             EXPECT_THAT(desk.stored(kOwnBattery), HasSubstr('"' + std::to_string(level) + '"')) << what;

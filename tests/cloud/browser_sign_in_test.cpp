@@ -97,6 +97,7 @@ Task<> live_with_an_account(platform::testing::TestKeyring& keyring) {
     hold.emplace();
     cloud.refuse("POST token", 503, "UNAVAILABLE");
     EXPECT_EQ((co_await run->services.auth->token(1)).error(), CloudFailure::NetworkUnavailable);
+    run->services.auth->comeback().tell();
     EXPECT_TRUE(co_await run->services.auth->token(1));
     cloud.tokens.end_sessions(kAda);
     run.emplace(server);

@@ -63,6 +63,9 @@ asio::awaitable<void> answer(std::shared_ptr<Connection> connection, Response re
     message.result(static_cast<unsigned>(response.status));
     message.set(http::field::date, date_text(now));
     message.set(http::field::content_type, response.content_type);
+    if (response.retry_after.count() > 0) {
+        message.set(http::field::retry_after, std::to_string(response.retry_after.count()));
+    }
     message.keep_alive(connection->stays_open);
     message.body() = std::move(response.body);
     message.prepare_payload();

@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -33,7 +34,8 @@ struct Response {
     int status = 200;
     std::string body;
     std::string content_type = "application/json";
-    std::string location{};  // where it leads on to
+    std::string location{};               // where it leads on to
+    std::chrono::seconds retry_after{0};  // none
 };
 
 // Why a service does not do what it was asked: a word that programs go by, and perhaps a text for people.
