@@ -122,14 +122,14 @@ Task<> fail_to_send() {
         bool dropped;
     };
     const Case cases[] = {
-        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},  // while nothing is stored yet
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 2, true},  // while nothing is stored yet
         {kDevices, "UNAVAILABLE", "NetworkUnavailable", 503, 1, false},
         {kDevices, "", "NetworkUnavailable", 200, 1, false},
         {kDevices, "INVALID_ARGUMENT", "Unexpected", 400, 1, false},
-        {kDevices, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},
+        {kDevices, "PERMISSION_DENIED", "RuleDenied", 403, 2, true},
         {kRead, "", "NetworkUnavailable", 200, 1, false},
         {kCommit, "ABORTED", "Conflict", 409, 5, false},
-        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 1, true},
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 2, true},
         {kCommit, "INVALID_ARGUMENT", "Unexpected", 400, 1, true},
     };
     int row = 0;

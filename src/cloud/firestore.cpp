@@ -12,6 +12,7 @@ namespace pelisto::cloud {
 namespace {
 
 constexpr Duration kOutage = std::chrono::seconds(10);
+constexpr Duration kProbeLimit = std::chrono::seconds(10);  // others wait for it, too
 
 void append_path(Url& url, std::string_view path) {
     while (true) {
@@ -139,18 +140,26 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask(std::uint64_t epoch, HttpR
     co_return answer;
 }
 
-// Unauthorized where the token is refused, not what is asked for.
+// The store denies a request both for what it asks and for a token that it doesn't take any more, which here
+// is Unauthorized. In trouble it denies everything: a refusal counts if it takes the token and still refuses.
 async::Task<CloudResult<HttpResponse>> Firestore::ask_with(std::string id_token, HttpRequest request) const {
     request.bearer = id_token;
+    auto answer = co_await ask_once(request);
+    if (answer || answer.error() != CloudFailure::RuleDenied) co_return answer;
+    const auto probed = co_await async::start(probe(std::move(id_token), known_->latest.number));
+    if (!probed) co_return std::unexpected(probed.error());
+    auto again = co_await ask_once(std::move(request));
+    const bool counts = again || again.error() == CloudFailure::NetworkUnavailable ||
+                        again.error() == CloudFailure::NotFound;  // as good an answer as any
+    co_return counts ? std::move(again) : std::move(answer);
+}
+
+async::Task<CloudResult<HttpResponse>> Firestore::ask_once(HttpRequest request) const {
     const async::Instant asked = async::MonoClock::now();
     auto answer = co_await session_->http().send(std::move(request));
     if (answer && is_of_a_stranger(*answer)) co_return std::unexpected(CloudFailure::NetworkUnavailable);
     answer = checked(std::move(answer), ErrorForm::DocumentStore);
     if (answer && answer->date) session_->clock().hear(*answer->date, asked);
-    const bool is_denied = !answer && answer.error() == CloudFailure::RuleDenied;
-    if (is_denied && co_await is_refused(std::move(id_token))) {
-        co_return std::unexpected(CloudFailure::Unauthorized);
-    }
     co_return answer;
 }
 
@@ -166,13 +175,25 @@ void Firestore::notice(bool is_away) const {
     if (since && now - *since > kOutage) session_->comeback().tell();
 }
 
-// The store denies a request both for what it asks and for a token that it doesn't take any more. This
-// document may be read with every good token, whether it exists or not.
-async::Task<bool> Firestore::is_refused(std::string id_token) const {
-    HttpRequest probe = request("documents/" + collection("devices") + "/session");
-    probe.bearer = std::move(id_token);
-    const auto answer = co_await session_->http().send(std::move(probe));
-    co_return answer && (answer->status == 401 || answer->status == 403);
+// Asks for a document that may be read with every good token, whether it exists or not. One answer is for all
+// who were refused before it was asked for.
+async::Task<CloudResult<void>> Firestore::probe(std::string id_token, int number_before) const {
+    const auto turn = co_await known_->probing.lock();
+    Probe& latest = known_->latest;
+    if (latest.number > number_before && latest.id_token == id_token) co_return latest.answer;
+    latest = {.number = latest.number + 1};
+    HttpRequest session = request("documents/" + collection("devices") + "/session");
+    session.bearer = id_token;
+    session.limit = kProbeLimit;
+    const auto answer = co_await ask_once(std::move(session));
+    if (!answer) {
+        const CloudFailure& failed = answer.error();
+        const bool is_refused = failed == CloudFailure::Unauthorized || failed == CloudFailure::RuleDenied;
+        if (is_refused) latest.answer = std::unexpected(CloudFailure::Unauthorized);
+        if (failed == CloudFailure::NetworkUnavailable) latest.answer = std::unexpected(failed);
+    }
+    latest.id_token = std::move(id_token);
+    co_return latest.answer;
 }
 
 // ---- Reading ----

@@ -71,16 +71,24 @@ private:
     async::Task<CloudResult<HttpResponse>> send(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask_with(std::string id_token, HttpRequest request) const;
-    async::Task<bool> is_refused(std::string id_token) const;
+    async::Task<CloudResult<HttpResponse>> ask_once(HttpRequest request) const;
+    async::Task<CloudResult<void>> probe(std::string id_token, int number_before) const;
     void notice(bool is_away) const;
 
     std::shared_ptr<FirebaseAuthSession> session_;
     std::string user_id_;
     std::string database_;
 
+    struct Probe {
+        int number = 0;
+        std::string id_token{};  // once there is an answer
+        CloudResult<void> answer{};
+    };
     struct Known {
         bool has_transactions = true;  // as far as is known
         std::optional<async::Instant> away_since;
+        async::Mutex probing;
+        Probe latest;
     };
     std::shared_ptr<Known> known_ = std::make_shared<Known>();
 };

@@ -35,29 +35,46 @@ Task<> meet_refusals() {
         int probe;  // 0: none is expected
         std::string_view expected;
         std::size_t requests;
+        int again = 0;  // the answer to the same request after the probe; 0: what is right
     };
     const std::string json = "{}";
     const std::string page = "\n<html>";
     for (const Case& each :
-         {Case{403, json, 404, "RuleDenied", 2}, Case{403, json, 500, "RuleDenied", 2},
-          Case{403, page, 403, "", 4}, Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3},
-          Case{409, json, 0, "Conflict", 1}, Case{400, json, 0, "Unexpected", 1},
-          Case{407, page, 0, "NetworkUnavailable", 1}, Case{503, page, 0, "NetworkUnavailable", 1},
-          Case{302, "", 0, "NetworkUnavailable", 1}, Case{200, page, 0, "NetworkUnavailable", 1},
-          Case{404, page, 0, "NetworkUnavailable", 1}}) {
+         {Case{403, json, 404, "RuleDenied", 3, 403}, Case{403, json, 404, "RuleDenied", 3, 409},
+          Case{403, json, 404, "NetworkUnavailable", 3, 503}, Case{403, json, 200, "", 3},
+          Case{403, json, 500, "NetworkUnavailable", 2}, Case{403, page, 403, "", 4},
+          Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3}, Case{409, json, 0, "Conflict", 1},
+          Case{400, json, 0, "Unexpected", 1}, Case{407, page, 0, "NetworkUnavailable", 1},
+          Case{503, page, 0, "NetworkUnavailable", 1}, Case{302, "", 0, "NetworkUnavailable", 1},
+          Case{200, page, 0, "NetworkUnavailable", 1}, Case{404, page, 0, "NetworkUnavailable", 1}}) {
         TestFleet fleet;
         co_await fleet.start();
         const Firestore store = fleet.device().firestore();
         fleet.cloud().respond(kGet, {.status = each.answer, .body = each.body});
         if (each.probe) fleet.cloud().respond(kProbe, {.status = each.probe});
+        if (each.again) fleet.cloud().respond(kGet, {.status = each.again, .body = json});
         EXPECT_EQ(failure_of(co_await store.get(fleet.session().epoch(), kDevice)), each.expected);
         EXPECT_TRUE(is_signed_in(fleet)) << each.answer << ' ' << each.probe;
         EXPECT_EQ(fleet.cloud().take_names().size(), each.requests);
     }
 }
 
-TEST(Firestore, AsksAgainWhereOnlyTheTokenIsRefused) {
+TEST(Firestore, TakesARefusalForOneOnlyIfItStands) {
     async::Loop(async::Loop::Time::Virtual).run(meet_refusals());
+}
+
+Task<> be_refused_together(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    fleet.cloud().refuse(kGet, 403, "PERMISSION_DENIED", 20);
+    fleet.cloud().delay = [] { return std::chrono::seconds(1); };
+    async::TaskSet<CloudResult<std::optional<Document>>> asking;
+    for (int i = 0; i < 10; ++i) asking.spawn(store.get(fleet.session().epoch(), kDevice));
+    while (asking.size() > 0) EXPECT_EQ(failure_of(*(co_await asking.next()).value), "RuleDenied");
+    EXPECT_EQ(std::ranges::count(fleet.cloud().take_names(), kProbe), 1);
+}
+
+TEST(Firestore, ProbesATokenOnceForAllWhoWereRefused) {
+    play(be_refused_together);
 }
 
 // A fault in its rules, say. It is no reason to sign anybody out, however long it lasts.

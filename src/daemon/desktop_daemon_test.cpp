@@ -123,7 +123,7 @@ Task<> lose_the_cloud() {
         co_await async::sleep(5s);
         EXPECT_NEAR(outage(scene).value(), 3625, 5) << "whatever the clock of this machine says";
         reachable = true;
-        co_await async::sleep(6s);
+        co_await async::sleep(1min);
         EXPECT_EQ(outage(scene), std::nullopt);
     }
     reachable = false;
@@ -137,6 +137,49 @@ Task<> lose_the_cloud() {
 
 TEST(DesktopDaemon, TellsSinceWhenTheCloudIsAway) {
     play(lose_the_cloud());
+}
+
+// Asks little of a cloud that refuses, and is whole again within a minute after it.
+Task<> outlive(std::string_view refused, int status) {
+    const LogCapture log;
+    testing::Device device;
+    small_cloud::SmallCloud& cloud = device.cloud.cloud;
+    co_await device.cloud.sign_in();
+    const DaemonRun scene(device, session_of(device));
+    cloud.delay = [] { return 200ms; };
+    co_await async::sleep(58min);  // so the token runs out soon
+    const auto states = [&] {
+        return std::ranges::count_if(
+            log.lines(), [](const std::string& line) { return line.contains("Fleet state changed"); });
+    };
+    const auto before = states();
+    cloud.between = [&](const small_cloud::Request& request) {
+        const bool is_refused = request.name.contains(refused);
+        return is_refused ? std::optional(small_cloud::Response{.status = status}) : std::nullopt;
+    };
+    co_await async::sleep(3min);
+    cloud.take_log();
+    co_await async::sleep(10min);
+    const std::vector<std::string> asked = cloud.take_names();
+    EXPECT_LE(std::ranges::count(asked, "POST token"), 15);
+    EXPECT_LE(asked.size(), 1300) << "in good times 680";
+
+    cloud.between = nullptr;
+    co_await async::sleep(1min);
+    EXPECT_THAT(cloud.take_names(), ::testing::Contains("POST documents:commit")) << "a sign of life";
+    EXPECT_EQ(states(), before) << "the session has ended meanwhile";
+}
+
+TEST(DesktopDaemon, IsGentleWithACloudInTrouble) {
+    constexpr const char* kAnything = "";
+    for (const auto& [refused, status] : {std::pair("POST token", 400),
+                                          {"POST token", 429},
+                                          {"documents", 403},
+                                          {kAnything, 403},
+                                          {kAnything, 500}}) {
+        SCOPED_TRACE(std::string(refused) + ' ' + std::to_string(status));
+        play(outlive(refused, status));
+    }
 }
 
 // A keyring with a fault in its first answer.
