@@ -65,8 +65,9 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
     }
     if (!stored) co_return failure(stored);
     if (!*stored) co_return std::nullopt;
+    kept_ = std::move(*stored);
 
-    auto refreshed = co_await unless_leaving(identity_.exchange_refresh(std::move(**stored)));
+    auto refreshed = co_await unless_leaving(identity_.exchange_refresh(*kept_));
     if (!refreshed) {
         if (refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
         auto removed = co_await remove();
@@ -119,9 +120,9 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
     }
     const bool is_new = refreshed->tokens.refresh_token != session_->tokens.refresh_token;
     session_->tokens = std::move(refreshed->tokens);
-    // Mostly it is the same one again, which nobody should have to open their keyring for. Where it refused
-    // that one before, it is asked once more, but nothing is lost if it still does.
-    if (!is_new && is_kept_) co_return CloudResult<void>();
+    // Mostly it is the same one again. Where the keyring refused that one before, it is asked once more, but
+    // nothing is lost if it still does.
+    if (kept_ == session_->tokens.refresh_token) co_return CloudResult<void>();
     auto kept = co_await keep(session_->user.user_id, session_->tokens.refresh_token, &AccountMemory::renew);
     if (!is_new) co_return CloudResult<void>();
     co_return kept;
@@ -217,17 +218,20 @@ void FirebaseAuthSession::publish(std::optional<Session> next) {
 async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, std::string refresh_token,
                                                          Remember remember) {
     if (!store_) co_return CloudResult<void>();
-    ++store_changes_;
-    is_kept_ = false;
     // Each of these is begun in its turn, even without any patience left.
     const async::Instant deadline = async::later(async::MonoClock::now(), kStorePatience);
     const auto patience = [deadline] { return deadline - async::MonoClock::now(); };
     if (memory_) {
         co_await async::with_timeout(patience(), (*memory_.*remember)(std::move(user_id), refresh_token));
     }
-    auto kept = co_await async::with_timeout(patience(), store_->replace(std::move(refresh_token)));
-    if (kept && !*kept) co_return *kept;
-    is_kept_ = kept.has_value();
+    // Nobody should have to open their keyring for what it has, nor find room for it on a full disk.
+    if (kept_ != refresh_token) {
+        ++store_changes_;
+        kept_.reset();
+        auto kept = co_await async::with_timeout(patience(), store_->replace(refresh_token));
+        if (kept && !*kept) co_return *kept;
+        if (kept) kept_ = std::move(refresh_token);
+    }
     if (memory_) co_await async::with_timeout(patience(), memory_->confirm());
     co_return CloudResult<void>();
 }
@@ -235,7 +239,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::keep(std::string user_id, st
 async::Task<CloudResult<void>> FirebaseAuthSession::remove() {
     if (!store_) co_return CloudResult<void>();
     ++store_changes_;
-    is_kept_ = false;
+    kept_.reset();
     auto removed = co_await store_->replace(std::nullopt);
     // Without its token the record holds for nobody, so it may stay where it can't be removed.
     if (removed && memory_) co_await memory_->forget();

@@ -97,7 +97,7 @@ private:
     const std::shared_ptr<AccountMemory> memory_;
     FleetClock clock_;
     std::uint64_t store_changes_ = 0;
-    bool is_kept_ = false;  // as far as is known, the store has the present refresh token
+    std::optional<std::string> kept_;  // the refresh token that the store has, as far as is known
     IdentityService identity_;
     const async::Comeback comeback_;
     async::Watch<std::uint64_t> epoch_;

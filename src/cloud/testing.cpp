@@ -52,7 +52,7 @@ async::Task<CloudResult<std::optional<std::string>>> MemoryTokenStore::read() {
 }
 
 async::Task<CloudResult<void>> MemoryTokenStore::replace(std::optional<std::string> its_token) {
-    if (meets_trouble()) co_return std::unexpected(CloudFailure::CredentialStorage);
+    if (meets_trouble() || full) co_return std::unexpected(CloudFailure::CredentialStorage);
     waiting_.push_back(std::move(its_token));
     if (is_open_.get()) open();
     co_await opened();

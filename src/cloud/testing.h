@@ -35,6 +35,7 @@ public:
 
     std::optional<std::string> token;
     bool broken = false;
+    bool full = false;  // what it has can be read
     Outside* outside = nullptr;
 
     // From now on it waits for the person, until they open it. Then it does what it was asked to do

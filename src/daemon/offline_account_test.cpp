@@ -128,6 +128,23 @@ TEST(OfflineAccount, ForgetsWhoIsNoLongerSignedIn) {
     play(follow_the_session());
 }
 
+// Nothing new can be written there, but nothing has to be.
+Task<> start_with_a_full_keyring() {
+    Device device;
+    device.cloud.cloud.identity.keeps_refresh_tokens = true;
+    co_await device.cloud.sign_in();
+    std::filesystem::remove(device.file);
+    device.cloud.store->full = true;
+    EXPECT_EQ(co_await device.restore(), "nobody ");
+    EXPECT_TRUE(device.cloud.session->user().get());
+    device.cloud.cloud.reachable = false;
+    EXPECT_EQ(co_await device.restore(), "ada NetworkUnavailable") << "with the record of the start before";
+}
+
+TEST(OfflineAccount, NeedsNoRoomForATokenThatStays) {
+    play(start_with_a_full_keyring());
+}
+
 Task<> write_records() {
     Device device;
     const auto account = device.offline;

@@ -141,7 +141,8 @@ Answer Identity::refresh(std::string_view body) {
     json::Value answer;
     answer["id_token"] = id_token;
     answer["access_token"] = id_token;
-    answer["refresh_token"] = tokens_.issue(Use::Refresh, *person);
+    answer["refresh_token"] =
+        keeps_refresh_tokens ? form.at("refresh_token") : tokens_.issue(Use::Refresh, *person);
     answer["expires_in"] = std::to_string(tokens_.lifetime.count());
     answer["token_type"] = "Bearer";
     answer["user_id"] = person->user_id;

@@ -17,6 +17,9 @@ public:
     // "token".
     Answer answer(std::string_view operation, const Request& request);
 
+    // Whether new ID tokens come with the refresh token that was sent, as they mostly do.
+    bool keeps_refresh_tokens = false;
+
 private:
     Answer sign_in_with_provider(std::string_view body);
     Answer sign_in_with_custom_token(std::string_view body);
