@@ -97,9 +97,10 @@ async::Task<CloudResult<std::string>> FirebaseAuthSession::token_locked(std::uin
         co_return std::unexpected(CloudFailure::Unauthorized);
     }
     if (session_->tokens.needs_refresh()) {
-        if (!pause_.is_over()) co_return std::unexpected(CloudFailure::NetworkUnavailable);
-        auto refreshed = co_await refresh_locked();
-        if (!refreshed) co_return failure(refreshed);
+        CloudResult<void> refreshed = std::unexpected(CloudFailure::NetworkUnavailable);
+        if (pause_.is_over()) refreshed = co_await refresh_locked();
+        const bool still_serves = !pause_.is_over() && async::MonoClock::now() < session_->tokens.expires_at;
+        if (!refreshed && !still_serves) co_return std::unexpected(refreshed.error());
     }
     co_return session_->tokens.id_token;
 }

@@ -55,7 +55,8 @@ public:
 
     // The ID token, good for another minute at least: renewed first where it has to be, by one request for
     // all who ask meanwhile. Unauthorized if the epoch has passed, or if somebody else than the given user is
-    // signed in. For a while after a failed renewal it is NetworkUnavailable at once.
+    // signed in. For a while after a failed renewal it is the old one until that has run out, and then
+    // NetworkUnavailable at once.
     async::Task<CloudResult<std::string>> token(std::uint64_t epoch, std::optional<std::string> user_id = {});
 
     // For whoever was refused with a token: another one, which the identity service gives once in five

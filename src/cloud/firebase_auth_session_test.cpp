@@ -289,6 +289,26 @@ TEST(FirebaseAuthSession, LeavesAServiceInTroubleAlone) {
     play(leave_the_service_alone());
 }
 
+// Short troubles of the service are over before anybody notices.
+Task<> use_up_a_token() {
+    TestSession test;
+    co_await test.sign_in();
+    const std::string first = *co_await test.session->token(1);
+    co_await async::sleep(3540s);
+    test.cloud.refuse("POST token", 503, "UNAVAILABLE", 5);
+    for (int second = 0; second < 60; ++second) {
+        EXPECT_EQ(co_await test.session->token(1), first) << second;
+        co_await async::sleep(1s);
+    }
+    EXPECT_EQ(failure_of(co_await test.session->token(1)), "NetworkUnavailable");
+    co_await async::sleep(20s);
+    EXPECT_NE(*co_await test.session->token(1), first);
+}
+
+TEST(FirebaseAuthSession, UsesATokenUpWhileThereIsNoOther) {
+    play(use_up_a_token());
+}
+
 // What says nothing of the service begins no pause.
 Task<> fail_at_home() {
     TestSession test;
