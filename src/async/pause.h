@@ -5,9 +5,9 @@
 
 namespace pelisto::async {
 
-// Says that something which was away is there again: the network, the cloud, another device. Whoever waits
-// before trying again listens to it, so that no pause outlives its reason. Whoever notices such a return
-// tells it here, and so does a person who wants no more waiting.
+// Says that something which was away is there again: the network, or the cloud. Whoever waits before trying
+// again listens to it, so that no pause outlives its reason. Whoever notices such a return tells it here, and
+// so does a person who wants no more waiting.
 //
 // What works all the time has not come back. Told each time, it would have whatever is denied asked for
 // without end.

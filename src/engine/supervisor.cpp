@@ -79,7 +79,8 @@ async::Task<> run(FeatureSupervisor supervisor, async::Comeback comeback,
         if (async::MonoClock::now() - start >= kGoodRun) pauses.reset();
         if (restarts < std::numeric_limits<std::uint64_t>::max()) ++restarts;
         const bool is_away = error == EngineError(cloud::CloudFailure::NetworkUnavailable) ||
-                             error == EngineError(kKeyringClosed);
+                             error == EngineError(kKeyringClosed) ||
+                             std::holds_alternative<EngineError::Link>(error.cause);
         const Duration delay = pauses.begin(is_away ? kLongestWhileAway : kLongestDelay);
         // A machine can be without its cloud for weeks, and the log is kept.
         const bool is_news = !is_away || delay != std::exchange(last_delay, delay);

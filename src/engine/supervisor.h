@@ -36,9 +36,10 @@ enum class AfterFault : std::uint8_t {
 inline constexpr EngineError::Temporary kKeyringClosed("credential store unavailable");
 
 // Keeps features alive, and tells how they are. A failure that may pass starts a feature again: after a
-// second, then after twice as long each time, up to five minutes, or half a minute where the cloud is away or
-// the keyring is closed. It starts at once when something has come back. One that won't pass ends the
-// feature. Whatever a feature throws is caught here and nowhere else. Copies are the same supervisor.
+// second, then after twice as long each time, up to five minutes, or half a minute where the cloud or another
+// device is away or the keyring is closed. It starts at once when something has come back. One that won't
+// pass ends the feature. Whatever a feature throws is caught here and nowhere else. Copies are the same
+// supervisor.
 class FeatureSupervisor {
 public:
     explicit FeatureSupervisor(async::Comeback comeback = {}) : comeback_(std::move(comeback)) {}

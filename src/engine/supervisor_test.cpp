@@ -88,7 +88,8 @@ TEST_F(SupervisorTest, WaitsTwiceAsLongAfterEachFailure) {
 
 TEST_F(SupervisorTest, LooksOftenForWhatComesBackSilently) {
     for (const EngineError& away :
-         {EngineError(kKeyringClosed), EngineError(cloud::CloudFailure::NetworkUnavailable)}) {
+         {EngineError(kKeyringClosed), EngineError(cloud::CloudFailure::NetworkUnavailable),
+          EngineError(EngineError::Link::TimedOut)}) {
         std::vector<Attempt> attempts(7, {.result = std::unexpected(away)});
         attempts.push_back({});
         run(std::move(attempts));

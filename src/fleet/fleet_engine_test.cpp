@@ -202,7 +202,7 @@ Task<> register_late(TestFleet& fleet) {
     const std::string seen = desk.stored("devices/" + model::digits(1));
     co_await async::sleep(200s);
     EXPECT_EQ(desk.stored("devices/" + model::digits(1)), seen);
-    co_await async::sleep(60s);
+    co_await async::sleep(80s);
     EXPECT_NE(desk.stored("devices/" + model::digits(1)), seen) << "a sign of life every five minutes";
 
     // The next start knows the fleet without the cloud.

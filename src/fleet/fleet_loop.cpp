@@ -30,12 +30,12 @@ using engine::AccountContext;
 using engine::EngineError;
 using engine::EngineResult;
 using model::DeviceRecord;
+using model::kHeartbeatPeriod;
 using std::chrono::seconds;
 
 namespace {
 
 constexpr std::string_view kTarget = "pelisto_engine::fleet";
-constexpr Duration kHeartbeatPeriod = seconds(300);
 constexpr Duration kInteractionGate = seconds(60);  // between two heartbeats for a person's sake
 constexpr Duration kReaderPause = seconds(5);       // before a reader that has ended is started again
 constexpr std::size_t kMostWaiting = 64;
@@ -176,7 +176,6 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
     bool devices_away = false;
     bool batteries_away = false;
     bool alerts_away = false;
-    bool was_away = false;  // since the cloud was there again the last time
     async::Interval tick(account_.offline ? kReaderPause : seconds(1));
     follow();
     own_battery_.open_if_due();
@@ -209,12 +208,10 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
                 accessories_.open_if_due();
             }));
         if (ended) co_return *std::move(ended);
-        was_away |= devices_away;
         if (back.has_changed()) {
             back.get_and_mark();
-            devices_away = false;  // a list that is as before doesn't come again
-            // Others may have missed this device while it was without the cloud.
-            if (std::exchange(was_away, false)) next_heartbeat_ = MonoClock::now();
+            devices_away = false;                // a list that is as before doesn't come again
+            next_heartbeat_ = MonoClock::now();  // others may have missed this device where it was
         }
         co_await finish_turn();
     }

@@ -23,6 +23,7 @@ using engine::EngineError;
 using engine::EngineResult;
 using json::field;
 using model::DeviceRecord;
+using Link = std::shared_ptr<link::PeerLink>;
 
 constinit const json::Record MountSelection::json_table{
     "MountSelection",
@@ -38,6 +39,7 @@ constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders
 constexpr model::KnownCapability kSharesFolders = "folder.host.v1";
 constexpr Duration kShortcutLimit = 30s;
 constexpr Duration kFarewell = 2s;
+constexpr Duration kProven = 30s;  // a link that has carried the folder for so long wasn't lost by that
 
 // ---- One folder ----
 
@@ -95,22 +97,13 @@ Task<EngineError> show(std::shared_ptr<FolderClient> folder, const v1::FolderSha
     co_return webdav_error("remote folder connection closed");
 }
 
-Task<EngineResult<void>> mount(AccountContext account, MountSelection selection, DavServer& server,
+Task<EngineResult<void>> mount(MountSelection selection, Link link, DavServer& server,
                                std::shared_ptr<Bookmarks> bookmarks) {
-    while (!shares_folders(account.devices.get_and_mark(), selection.device)) {
-        const bool changed = co_await account.devices.changed();
-        if (!changed) co_return std::unexpected(EngineError::Temporary("account fleet ended"));
-    }
-    if (!account.link) {
-        co_return std::unexpected(EngineError::LocalSetup("WebDAV requires the peer-to-peer link"));
-    }
-    const auto link = co_await account.link->ensure_connected(selection.device, true);
-    if (!link) co_return std::unexpected(EngineError(link.error()));
-    const link::LinkLease lease = (*link)->lease();
-    auto route = (*link)->claim(link::LinkFeature::Folder, false);
+    const link::LinkLease lease = link->lease();
+    auto route = link->claim(link::LinkFeature::Folder, false);
     if (!route) co_return std::unexpected(EngineError(route.error()));
 
-    const auto folder = std::make_shared<FolderClient>(*link, *std::move(route));
+    const auto folder = std::make_shared<FolderClient>(link, *std::move(route));
     const auto share = co_await find_share(*folder, selection.share);
     if (!share) co_return std::unexpected(share.error());
     const bool read_only = !selection.writable || share->read_only();
@@ -122,6 +115,41 @@ Task<EngineResult<void>> mount(AccountContext account, MountSelection selection,
     auto error = co_await show(folder, *share, read_only, server, std::move(bookmarks));
     co_await async::with_timeout(kFarewell, folder->unmount());
     co_return std::unexpected(std::move(error));
+}
+
+// Ready once it is so. Says no where the account's devices are told no more.
+Task<bool> sharing(async::WatchReader<std::vector<DeviceRecord>> devices, model::DeviceId id, bool shares) {
+    while (shares_folders(devices.get_and_mark(), id) != shares) {
+        const bool changed = co_await devices.changed();
+        if (!changed) co_return false;
+    }
+    co_return true;
+}
+
+// The folder goes with its link, and comes back with the next one. Only where links break as soon as they are
+// asked for it does that need a pause.
+Task<EngineResult<void>> follow(AccountContext account, MountSelection selection, DavServer& server,
+                                std::shared_ptr<Bookmarks> bookmarks) {
+    const model::DeviceId& device = selection.device;
+    while (co_await sharing(account.devices, device, true)) {
+        if (!account.link) {
+            co_return std::unexpected(EngineError::LocalSetup("WebDAV requires the peer-to-peer link"));
+        }
+        auto event =
+            co_await async::select(sharing(account.devices, device, false), account.link->wait_for(device));
+        if (event.index() == 0 && std::get<0>(event)) continue;
+        if (event.index() == 0) break;
+        const auto link = std::get<1>(std::move(event));
+        if (!link) co_return std::unexpected(EngineError(link.error()));
+
+        const async::Instant start = async::MonoClock::now();
+        auto ended = co_await mount(selection, *link, server, bookmarks);
+        if ((*link)->is_open()) co_return ended;
+        if (async::MonoClock::now() - start < kProven) {
+            co_return std::unexpected(EngineError(link::LinkError::Closed));
+        }
+    }
+    co_return std::unexpected(EngineError::Temporary("account fleet ended"));
 }
 
 EngineResult<DavServer> start_server(const model::DeviceId& writer) {
@@ -137,7 +165,7 @@ Task<> keep_shown(AccountContext account, MountSelection selection, DavServer se
                   std::shared_ptr<Bookmarks> bookmarks) {
     const engine::FeatureSupervisor supervisor(account.comeback);
     co_await async::select(server.run(), supervisor.supervise(std::string(selection.device.text()), [&] {
-        return mount(account, selection, server, bookmarks);
+        return follow(account, selection, server, bookmarks);
     }));
 }
 

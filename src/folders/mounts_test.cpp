@@ -39,12 +39,6 @@ public:
         co_return host;
     }
     void leave(int device) { sessions_.erase(device); }
-    // The cloud has heard of a device.
-    Task<> hear_of(int device) {
-        std::vector<model::DeviceRecord> records = devices_.records();
-        records.at(static_cast<std::size_t>(device - 1)).fields.last_seen_at = async::utc_now();
-        co_await sessions_.at(1)->replace_fleet(std::move(records));
-    }
     std::shared_ptr<link::PeerLink> link_from(int device) {
         return sessions_.at(device)->connected(LinkedDevices::id(1));
     }
@@ -106,10 +100,9 @@ Task<> come_and_go(cloud::testing::TestFleet& fleet) {
     co_await async::sleep(1h);
     host = co_await mounts.join(2);
     host->read_only = true;
-    co_await mounts.hear_of(2);
     const async::Instant back = async::MonoClock::now();
     const std::string second = co_await mounts.bookmark(true);
-    EXPECT_LT(async::MonoClock::now() - back, 3s);
+    EXPECT_LT(async::MonoClock::now() - back, 15s);
     EXPECT_EQ(second, first) << "Windows and programs stand there.";
     answer = co_await testing::read_bookmarked(second, "a");
     EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
@@ -123,6 +116,33 @@ Task<> come_and_go(cloud::testing::TestFleet& fleet) {
 
 TEST(Mounts, ComeAndGoWithTheirDevice) {
     cloud::testing::play(come_and_go);
+}
+
+Task<> follow_the_link(cloud::testing::TestFleet& fleet) {
+    Mounts mounts(fleet);
+    const auto host = co_await mounts.join(2);
+    const auto running = async::start(co_await mounts.run(false));
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_NE(co_await mounts.bookmark(true), "never");
+        co_await async::sleep(40s);
+        mounts.link_from(2)->close();
+        co_await async::sleep(2s);
+        EXPECT_EQ(host->sessions.size(), i + 2) << "at once, however often it is lost";
+    }
+
+    // Where the device breaks as soon as it is asked for the folder, it isn't asked all the time.
+    host->lie_of_mount = [&](auto&) { mounts.link_from(2)->close(); };
+    mounts.link_from(2)->close();
+    host->sessions.clear();
+    co_await async::sleep(1h);
+    EXPECT_LT(host->sessions.size(), 130);
+    host->lie_of_mount = nullptr;
+    co_await async::sleep(31s);
+    EXPECT_NE(co_await mounts.bookmark(true), "never");
+}
+
+TEST(Mounts, FollowTheirLink) {
+    cloud::testing::play(follow_the_link);
 }
 
 Task<> change_files(cloud::testing::TestFleet& fleet) {

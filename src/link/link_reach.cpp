@@ -1,16 +1,16 @@
 #include "link/link_reach.h"
 
+#include "async/first_of.h"
 #include "link/goodbye.h"
-
-#include <algorithm>
-#include <array>
 
 namespace pelisto::link {
 namespace {
 
 using namespace std::chrono_literals;
+using async::on;
 
-constexpr std::array<Duration, 4> kPauses{5s, 15s, 30s, 60s};
+constexpr Duration kFirstPause = 5s;
+constexpr Duration kLongestPause = 60s;
 
 // Trying again won't help.
 bool is_final(const LinkError& error) {
@@ -66,35 +66,37 @@ async::Task<LinkReach::Answer> LinkReach::request(model::DeviceId device, Durati
         [&effort] { return *effort->outcome; });
 }
 
-// One attempt, cut off at the deadline, wherever that has moved meanwhile.
-async::Task<LinkReach::Answer> LinkReach::attempt(model::DeviceId device, std::shared_ptr<Effort> effort) {
+// What the attempt comes to, unless the deadline cuts it off, wherever that has moved meanwhile.
+async::Task<LinkReach::Answer> LinkReach::in_time(async::Task<Answer> attempt,
+                                                  std::shared_ptr<Effort> effort) {
     auto deadline = effort->deadline.subscribe();
-    auto connecting = session_->ensure_connected(device, true);
-    for (;;) {
-        auto event =
-            co_await async::select(deadline.changed(), connecting, async::sleep_until(deadline.get()));
-        if (event.index() == 1) co_return std::get<1>(std::move(event));
-        if (event.index() == 2) co_return std::unexpected(LinkError(LinkError::TimedOut));
+    std::optional<Answer> answer;
+    while (!answer) {
+        answer = co_await async::first_of<std::optional<Answer>>(
+            on(deadline.changed(), [] {}), on(attempt, [](Answer link) { return link; }),
+            on(async::sleep_until(deadline.get()),
+               [] { return Answer(std::unexpected(LinkError(LinkError::TimedOut))); }));
     }
+    co_return *std::move(answer);
+}
+
+// A device that comes meanwhile ends it.
+async::Task<LinkReach::Answer> LinkReach::pause(model::DeviceId device, async::Task<> over) {
+    auto event = co_await async::select(session_->wait_for(device), over);
+    if (event.index() == 0 && !std::get<0>(event)) co_await over;
+    co_return std::unexpected(LinkError(LinkError::TimedOut));
 }
 
 async::Task<> LinkReach::reach(model::DeviceId device, std::shared_ptr<Effort> effort) {
-    for (std::size_t failures = 0;; ++failures) {
-        Answer answer = co_await attempt(device, effort);
-        const async::Instant now = async::MonoClock::now();
-        if (answer || is_final(answer.error()) || now >= effort->deadline.get()) {
+    async::Pauses pauses(comeback_, kFirstPause, kLongestPause);
+    for (;;) {
+        Answer answer = co_await in_time(session_->ensure_connected(device, true), effort);
+        if (answer || is_final(answer.error()) || async::MonoClock::now() >= effort->deadline.get()) {
             efforts_.erase(device);
             effort->end(std::move(answer));
             co_return;
         }
-        const async::Instant due = now + kPauses[std::min(failures, kPauses.size() - 1)];
-        auto deadline = effort->deadline.subscribe();
-        auto back = comeback_.subscribe();
-        for (;;) {
-            const auto event = co_await async::select(deadline.changed(), back.changed(),
-                                                      async::sleep_until(std::min(due, deadline.get())));
-            if (event.index() != 0) break;
-        }
+        co_await in_time(pause(device, pauses.next()), effort);
     }
 }
 

@@ -25,7 +25,8 @@ public:
 private:
     struct Effort;
     async::Task<> reach(model::DeviceId device, std::shared_ptr<Effort> effort);
-    async::Task<Answer> attempt(model::DeviceId device, std::shared_ptr<Effort> effort);
+    static async::Task<Answer> in_time(async::Task<Answer> attempt, std::shared_ptr<Effort> effort);
+    async::Task<Answer> pause(model::DeviceId device, async::Task<> over);
     async::Task<> reap();
 
     std::shared_ptr<LinkSession> session_;

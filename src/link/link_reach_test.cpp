@@ -26,7 +26,7 @@ Task<> share() {
     const auto invalid = co_await reach->request(device, 0s);
     EXPECT_EQ(invalid.error().detail, "Invalid reach deadline");
 
-    // Attempts at 0, 5, 20 and 35 s, when the more patient one gives up.
+    // Attempts at 0, 5, 15 and 35 s, when the more patient one gives up.
     auto one = async::start(reach->request(device, 10s));
     co_await async::sleep(5s);
     auto other = async::start(reach->request(device, 30s));
@@ -42,7 +42,11 @@ Task<> share() {
     comeback.tell();
     co_await async::sleep(1s);
     EXPECT_EQ(links->wakes, 6) << "at once, not after 5 s";
-    co_await early;
+    links->come(device);
+    const auto came = co_await early;
+    EXPECT_TRUE(came);
+    EXPECT_EQ(links->wakes, 6) << "by itself";
+    links->links.clear();
     const Duration later = now();
 
     // What can't get better ends at once, and so does success.

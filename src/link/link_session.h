@@ -64,6 +64,10 @@ public:
     virtual async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_connected(model::DeviceId peer,
                                                                                 bool wake) = 0;
 
+    // The same for who has all the time there is: ready once there is a link, or can't be one. Dials every
+    // few seconds, and wakes seldom: the device may be away for weeks.
+    virtual async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait_for(model::DeviceId peer) = 0;
+
     // Answers a device that has asked to be connected with: gives a link that stands, or makes one.
     virtual async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) = 0;
 
@@ -87,7 +91,7 @@ struct LinkRequest {
     model::DeviceRecord device;  // this one
     bool only_local_network = false;
     WakeSender wake;             // empty without a cloud
-    async::Comeback comeback{};  // told when a device is there again that somebody has missed
+    async::Comeback comeback{};  // after which devices are looked for at once
 };
 using OpenLinks = std::function<async::Task<LinkResult<std::shared_ptr<LinkSession>>>(LinkRequest request)>;
 

@@ -1,6 +1,7 @@
 #include "link/quic_link_session.h"
 
 #include "async/async.h"
+#include "async/first_of.h"
 #include "base/log.h"
 #include "link/link_policy.h"
 
@@ -10,13 +11,15 @@ namespace pelisto::link {
 namespace {
 
 using namespace std::chrono_literals;
+using async::on;
 
 constexpr const char* kTarget = "pelisto::link";
 constexpr const char* kProtocol = "pelisto/1";
 
 constexpr Duration kEnsureLimit = 20s;
-constexpr Duration kWakePause = 30s;     // between two wakes of one device
 constexpr Duration kTimeToAnswer = 2s;   // before a device that we dial is woken
+constexpr Duration kHearing = 1s;        // of a knock, by a device that is there
+constexpr Duration kKnockPause = 5s;     // in which it dials
 constexpr Duration kAttemptLimit = 20s;  // of an incoming connection, until it is a link
 constexpr std::size_t kMostAttempts = 32;
 constexpr long kMostOfOneKey = 8;        // among them, as devices dial all addresses at once
@@ -25,8 +28,17 @@ constexpr Duration kQuiet = 1s;          // after which a link that somebody nee
 constexpr Duration kPatience = 2s;       // ...and has time to answer, however short a gap in the air
 constexpr Duration kFarewellLimit = 2s;
 
+// For those who have time.
+constexpr Duration kLook = 3s;           // for a device that is there
+constexpr Duration kBetweenLooks = 10s;  // so that one that comes home is found within 15 s
+
 std::unexpected<LinkError> error(LinkError::Kind kind) {
     return std::unexpected(LinkError(kind));
+}
+
+template <class T>
+bool is_late(const LinkResult<T>& link) {
+    return !link && link.error().kind == LinkError::TimedOut;
 }
 
 // Closes a connection that comes to nothing.
@@ -141,7 +153,7 @@ LinkResult<model::DeviceId> QuicLinkSession::authenticate(
 
 async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::DeviceRecord> devices) {
     const Self self = shared_from_this();
-    notice_signs_of_life(devices);
+    wakes_.follow(devices);
     std::vector<OfflinePeer> peers;
     for (const model::DeviceRecord& device : devices) {
         if (!device.fields.capabilities.contains(model::kPeerLink)) continue;
@@ -157,7 +169,6 @@ async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::
     fleet->retain_addresses(fleet_);
     fleet_ = *std::move(fleet);
     revoke_links();
-    std::erase_if(wakes_, [&](const auto& wake) { return !fleet_.peers().contains(wake.first); });
     changes_.set({});
     auto written = co_await write_cache();
     if (written) co_return written;
@@ -172,13 +183,6 @@ async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::
     cache_is_behind_ = true;  // also if a link has written it meanwhile
     log::warn(kTarget, "Could not persist trusted fleet", {{"error", written.error().text()}});
     co_return LinkResult<void>();
-}
-
-void QuicLinkSession::notice_signs_of_life(const std::vector<model::DeviceRecord>& devices) {
-    for (const model::DeviceRecord& device : devices) {
-        const Timestamp before = std::exchange(last_seen_[device.id], device.fields.last_seen_at);
-        if (before < device.fields.last_seen_at && missed_.erase(device.id) > 0) comeback_.tell();
-    }
 }
 
 void QuicLinkSession::revoke_links() {
@@ -218,19 +222,48 @@ std::shared_ptr<PeerLink> QuicLinkSession::connected(const model::DeviceId& peer
 
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::ensure_connected(model::DeviceId peer,
                                                                                      bool wake) {
-    return ensure_in_time(shared_from_this(), peer, wake);
+    return ensure_in_time(shared_from_this(), peer, wake, kEnsureLimit);
 }
 
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::ensure_in_time(Self self,
                                                                                    model::DeviceId peer,
-                                                                                   bool wake) {
+                                                                                   bool wake,
+                                                                                   Duration limit) {
     auto event = co_await async::select(self->token_.cancelled(),
-                                        async::with_timeout(kEnsureLimit, self->ensure(peer, wake)));
+                                        async::with_timeout(limit, self->ensure(peer, wake)));
     if (event.index() == 0) co_return error(LinkError::Closed);
     auto& link = std::get<1>(event);
-    if (!link || !*link) self->missed_.insert(peer);
     if (!link) co_return error(LinkError::TimedOut);
     co_return *std::move(link);
+}
+
+async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait_for(model::DeviceId peer) {
+    return wait(shared_from_this(), peer);
+}
+
+async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait(Self self, model::DeviceId peer) {
+    auto back = self->comeback_.subscribe();
+    for (;;) {
+        auto link = co_await ensure_in_time(self, peer, false, kLook);
+        if (is_late(link) && self->wakes_.reserve_unasked(peer))
+            link = co_await ensure_in_time(self, peer, true, kEnsureLimit);
+        if (!is_late(link)) co_return link;
+        co_await self->pause(peer, back);
+    }
+}
+
+// Until there is a link, or a reason to look for the device.
+async::Task<> QuicLinkSession::pause(model::DeviceId peer, async::WatchReader<async::Unit>& back) {
+    auto changes = changes_.subscribe();
+    const async::Instant end = async::later(async::MonoClock::now(), kBetweenLooks);
+    bool is_over = false;
+    while (!is_over) {
+        if (open_link(peer) || wakes_.is_expected(peer)) co_return;
+        co_await async::first_of(on(changes.changed(), [] {}),
+                                 on(back.changed(), [&] { wakes_.expect(peer); }),
+                                 on(async::sleep_until(end), [&] { is_over = true; }),
+                                 on(token_.cancelled(), [&] { is_over = true; }));
+    }
 }
 
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::on_wake(model::DeviceId peer) {
@@ -244,37 +277,58 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::answer_wake(
     if (!trusted) co_return failure(trusted);
     self->endpoint_.look_again();
     co_await self->make_way(peer);
-    co_return co_await ensure_in_time(self, peer, false);
+    co_return co_await ensure_in_time(self, peer, false, kEnsureLimit);
 }
 
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::ensure(model::DeviceId peer, bool wake) {
     auto trusted = trusted_peer(peer);
     if (!trusted) co_return failure(trusted);
-    if (config_.local.device_id < peer) co_return co_await dial_once(peer, wake);
+    if (config_.local.device_id < peer) {
+        // Side by side, since whoever waits for the turn of another one may be the first to have it woken.
+        auto dialled = co_await async::select(dial_once(peer), wake_then_wait(peer, wake, kTimeToAnswer));
+        co_return std::get<0>(std::move(dialled));
+    }
     if (Link link = co_await living_link(peer)) co_return link;
-    auto event = co_await async::select(wait_incoming(peer), wake_then_wait(peer, wake, 0s));
+    auto event =
+        co_await async::select(wait_incoming(peer), async::join(wake_then_wait(peer, wake, 0s), knock(peer)));
     co_return std::get<0>(std::move(event));
 }
 
 // Those who want the same peer at the same time share one connection.
-async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial_once(model::DeviceId peer, bool wake) {
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial_once(model::DeviceId peer) {
     const auto guard = co_await dialling_.lock(peer);
     if (Link link = co_await living_link(peer)) co_return link;
-    auto event = co_await async::select(dial(peer), wake_then_wait(peer, wake, kTimeToAnswer));
-    auto& dialled = std::get<0>(event);
+    auto dialled = co_await dial(peer);
     if (!dialled) {
         if (Link link = open_link(peer)) co_return link;  // the old one, which had only been slow
     }
-    co_return std::move(dialled);
+    co_return dialled;
 }
 
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial(model::DeviceId peer) {
+    auto connection = co_await connect(peer);
+    if (!connection) co_return failure(connection);
+    co_return co_await attach(*std::move(connection), peer);
+}
+
+// The device that doesn't dial can still let the other one know that it is wanted. That needs no cloud.
+async::Task<> QuicLinkSession::knock(model::DeviceId peer) {
+    while (const auto connection = co_await connect(peer)) {
+        {
+            const ConnectionGuard guard(*connection);
+            co_await async::with_timeout(kHearing, (*connection)->ended());
+        }
+        co_await async::sleep(kKnockPause);
+    }
+}
+
+async::Task<LinkResult<std::shared_ptr<quic::Connection>>> QuicLinkSession::connect(model::DeviceId peer) {
     for (std::uint32_t failures = 1;; ++failures) {
         auto known = trusted_peer(peer);
         if (!known) co_return failure(known);
         auto connection = co_await endpoint_.dial(known->node_id.key(),
                                                   {known->lan_addresses.begin(), known->lan_addresses.end()});
-        if (connection) co_return co_await attach(*std::move(connection), peer);
+        if (connection) co_return *std::move(connection);
         log::debug(kTarget, "Link dial failed",
                    {{"error", connection.error().text()}, {"failures", failures}});
         co_await async::sleep(LinkPolicy::dial_retry_delay(failures));
@@ -297,23 +351,15 @@ async::Task<> QuicLinkSession::wake_then_wait(model::DeviceId peer, bool wake, D
     if (wake && wake_ && !config_.offline) {
         co_await async::sleep(delay);
         // The last one may have led to a link that is dead by now.
-        while (!reserve_wake(peer)) co_await async::sleep_until(wakes_.at(peer) + kWakePause);
+        while (!wakes_.reserve(peer)) co_await async::sleep_until(wakes_.next(peer));
         endpoint_.look_again();  // as the woken one does: both may pause before they try the relay again
         const auto sent = co_await wake_(peer);
         if (!sent) {
-            wakes_.erase(peer);
+            wakes_.failed(peer);
             log::debug(kTarget, "Could not send link wake", {{"error", sent.error().text()}});
         }
     }
     co_await async::sleep_until(async::Instant::max());
-}
-
-bool QuicLinkSession::reserve_wake(const model::DeviceId& peer) {
-    const async::Instant now = async::MonoClock::now();
-    const auto last = wakes_.find(peer);
-    if (last != wakes_.end() && now - last->second < kWakePause) return false;
-    wakes_[peer] = now;
-    return true;
 }
 
 // ---- Making a link of a connection ----
@@ -323,13 +369,14 @@ async::Task<> QuicLinkSession::listen() {
     // Each attempt holds a copy of what stands here for its key, so that the copies count them. All strangers
     // share one key, so that they never keep a device waiting.
     std::map<quic::Key, std::shared_ptr<const int>> places;
+    using Arrival = std::optional<std::shared_ptr<quic::Connection>>;  // null at the end
     for (;;) {
-        auto event =
-            co_await async::select_fair(token_.cancelled(), attempts.next(),
-                                        async::when(attempts.size() < kMostAttempts, endpoint_.accept()));
-        if (event.index() == 0) co_return;
-        if (event.index() == 1) continue;
-        auto connection = std::get<2>(std::move(event));
+        const Arrival arrival = co_await async::first_of_fair<Arrival>(
+            on(token_.cancelled(), [] { return nullptr; }), on(attempts.next(), [] {}),
+            on(async::when(attempts.size() < kMostAttempts, endpoint_.accept()),
+               [](auto connection) { return connection; }));
+        if (!arrival) continue;
+        const auto& connection = *arrival;
         if (!connection) co_return;
         std::erase_if(places, [](const auto& place) { return place.second.use_count() == 1; });
         auto& place = places[fleet_.trusted(connection->peer()) ? connection->peer() : quic::Key()];
@@ -338,12 +385,24 @@ async::Task<> QuicLinkSession::listen() {
             connection->close(0, "");
             continue;
         }
-        attempts.spawn(attend(std::move(connection), place));
+        attempts.spawn(attend(connection, place));
     }
+}
+
+std::optional<model::DeviceId> QuicLinkSession::who_knocks(const quic::Connection& connection) const {
+    const OfflinePeer* peer = fleet_.trusted(connection.peer());
+    return peer && config_.local.device_id < peer->device_id ? std::optional(peer->device_id) : std::nullopt;
 }
 
 async::Task<> QuicLinkSession::attend(std::shared_ptr<quic::Connection> connection,
                                       std::shared_ptr<const void> /*place*/) {
+    if (const auto peer = who_knocks(*connection)) {
+        cache_is_behind_ |= fleet_.observe(connection->peer(), connection->address());
+        connection->close(0, "");
+        co_await make_way(*peer);
+        co_await async::with_timeout(kKnockPause, ensure(*peer, false));
+        co_return;
+    }
     const auto link =
         co_await async::with_timeout(kAttemptLimit, attach(std::move(connection), std::nullopt));
     if (link && !*link) log::debug(kTarget, "Incoming link rejected", {{"error", link->error().text()}});
@@ -414,7 +473,6 @@ LinkResult<QuicLinkSession::Link> QuicLinkSession::verify_install(
     offer(link);
     links_[peer] = link;
     changes_.set({});
-    if (missed_.erase(peer) > 0) comeback_.tell();
     return link;
 }
 
@@ -422,6 +480,7 @@ void QuicLinkSession::forget(const ActiveLink& link) {
     const auto found = links_.find(link.peer());
     if (found == links_.end() || found->second.get() != &link) return;
     links_.erase(found);
+    wakes_.expect(link.peer());
     changes_.set({});
 }
 

@@ -7,13 +7,13 @@
 #include "link/handshake.h"
 #include "link/link_session.h"
 #include "link/offline_peer_cache.h"
+#include "link/wakes.h"
 #include "quic/endpoint.h"
 
 #include <functional>
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 
 namespace pelisto::link {
 
@@ -33,8 +33,9 @@ struct SessionPorts {
     std::function<platform::SystemResult<quic::Network>(const quic::Address&)> network = quic::open_network;
 };
 
-// Links over the encrypted endpoint. Of two devices the one with the lower identifier dials, and each pair
-// has one link: the first one that both have greeted each other on.
+// Links over the encrypted endpoint. Of two devices the one with the lower identifier dials. The other one
+// knocks: it connects as well, and is dialled for that. Each pair has one link: the first one that both have
+// greeted each other on.
 class QuicLinkSession final : public LinkSession, public std::enable_shared_from_this<QuicLinkSession> {
 public:
     // Knows the fleet that the cache remembers. Fails with InvalidCache where the file is not this device's.
@@ -46,6 +47,7 @@ public:
     std::shared_ptr<PeerLink> connected(const model::DeviceId& peer) const override;
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_connected(model::DeviceId peer,
                                                                         bool wake) override;
+    async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait_for(model::DeviceId peer) override;
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override;
     LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool streams) override;
     async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) override;
@@ -69,23 +71,26 @@ private:
     LinkResult<model::DeviceId> authenticate(const quic::Connection& connection,
                                              const std::optional<model::DeviceId>& expected) const;
     void revoke_links();
-    void notice_signs_of_life(const std::vector<model::DeviceRecord>& devices);
     async::Task<LinkResult<void>> write_cache();
     async::Task<LinkResult<void>> observe_address(Ed25519PublicKey node, platform::SocketAddress address);
 
     // Getting a link
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_in_time(Self self, model::DeviceId peer,
-                                                                             bool wake);
+                                                                             bool wake, Duration limit);
+    static async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait(Self self, model::DeviceId peer);
+    async::Task<> pause(model::DeviceId peer, async::WatchReader<async::Unit>& back);
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> answer_wake(Self self, model::DeviceId peer);
     async::Task<LinkResult<Link>> ensure(model::DeviceId peer, bool wake);
-    async::Task<LinkResult<Link>> dial_once(model::DeviceId peer, bool wake);
+    async::Task<LinkResult<Link>> dial_once(model::DeviceId peer);
     async::Task<LinkResult<Link>> dial(model::DeviceId peer);
+    async::Task<LinkResult<std::shared_ptr<quic::Connection>>> connect(model::DeviceId peer);
+    async::Task<> knock(model::DeviceId peer);
     async::Task<LinkResult<Link>> wait_incoming(model::DeviceId peer);
     async::Task<> wake_then_wait(model::DeviceId peer, bool wake, Duration delay);
-    bool reserve_wake(const model::DeviceId& peer);
 
     // Making one of a connection
     async::Task<> listen();
+    std::optional<model::DeviceId> who_knocks(const quic::Connection& connection) const;
     async::Task<> attend(std::shared_ptr<quic::Connection> connection, std::shared_ptr<const void> place);
     async::Task<LinkResult<Link>> attach(std::shared_ptr<quic::Connection> connection,
                                          std::optional<model::DeviceId> expected);
@@ -113,9 +118,7 @@ private:
     bool cache_is_behind_ = false;
     std::map<model::DeviceId, Link> links_;
     async::KeyedMutex<model::DeviceId> dialling_;
-    std::map<model::DeviceId, async::Instant> wakes_;
-    std::map<model::DeviceId, Timestamp> last_seen_;  // by the cloud
-    std::set<model::DeviceId> missed_;                // somebody wanted a link to them, and got none
+    Wakes wakes_;
     std::map<LinkFeature, Registration> registrations_;
     async::Watch<async::Unit> changes_;  // of the fleet and of the links
 

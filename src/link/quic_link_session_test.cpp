@@ -163,6 +163,109 @@ TEST(QuicLinkSession, ConnectsOnceAndWakesWhoSleeps) {
     run(connect());
 }
 
+// ---- Waiting for a device ----
+
+// Device 2 waits for 1, which dials it, or for 3, which it dials.
+struct Waiting {
+    explicit Waiting(int its_peer) : peer(its_peer) {}
+
+    Task<> start() {
+        session = co_await devices.join(
+            2, {}, [this](const model::DeviceId& device) { return count(device); }, comeback);
+        link.emplace(async::start(session->wait_for(devices.id(peer))));
+    }
+    Task<LinkResult<void>> count(model::DeviceId device) {
+        wakes += device == devices.id(peer);
+        co_return LinkResult<void>();
+    }
+    Task<> see(int device) {
+        records[static_cast<std::size_t>(device - 1)].fields.last_seen_at = async::utc_now();
+        co_await session->replace_fleet(records);
+    }
+    Task<> see_every(int device, Duration period) {
+        for (; period > 0s; co_await async::sleep(period)) co_await see(device);
+    }
+
+    const int peer;
+    LinkedDevices devices{3};
+    std::vector<model::DeviceRecord> records = devices.records();
+    const async::Comeback comeback;
+    int wakes = 0;
+    Session session;
+    std::optional<async::Running<LinkResult<std::shared_ptr<PeerLink>>>> link;
+};
+
+struct Weather {
+    const char* name;
+    Duration peer_seen;  // how often by the cloud
+    Duration other_seen;
+    Duration network_back;  // on this device
+};
+
+Task<int> wakes_a_day(int peer, Weather weather) {
+    Waiting waiting(peer);
+    co_await waiting.start();
+    const auto seen = async::start(waiting.see_every(peer, weather.peer_seen));
+    const auto other = async::start(waiting.see_every(4 - peer, weather.other_seen));
+    for (Duration day{}; day < 24h; day += 1min) {
+        co_await async::sleep(1min);
+        if (weather.network_back > 0s && day % weather.network_back == 0s) waiting.comeback.tell();
+    }
+    co_return waiting.wakes;
+}
+
+TEST(QuicLinkSession, WakesADeviceSeldomThatIsAwayForLong) {
+    for (const Weather& weather : {Weather{"switched off", 0s, 0s, 0s},
+                                   {"on another network", model::kHeartbeatPeriod + 300ms, 0s, 0s},
+                                   {"off, while another one comes and goes", 0s, 80s, 0s},
+                                   {"all on flaky Wi-Fi", 40s, 50s, 1min}}) {
+        for (const int peer : {1, 3}) {
+            Loop loop(Loop::Time::Virtual);
+            const int wakes = loop.run(wakes_a_day(peer, weather));
+            EXPECT_GE(wakes, 230) << weather.name << peer;
+            EXPECT_LE(wakes, 255) << weather.name << peer;
+        }
+    }
+}
+
+Task<> find_soon(int peer) {
+    Waiting waiting(peer);
+    co_await waiting.start();
+    co_await async::sleep(64min);
+    const int before = waiting.wakes;
+    co_await waiting.see(peer);
+    co_await async::sleep(10s);
+    EXPECT_EQ(waiting.wakes, before + 1) << "perhaps only it can connect";
+    co_await async::sleep(30s);
+    const auto asked =
+        co_await async::with_timeout(5s, waiting.session->ensure_connected(waiting.devices.id(peer), true));
+    EXPECT_FALSE(asked);
+    EXPECT_EQ(waiting.wakes, before + 2) << "for a person";
+
+    // Nobody tells that it is home again, and whether it is woken doesn't matter.
+    co_await async::sleep(3s);
+    const Session home = co_await waiting.devices.join(peer);
+    const async::Instant back = async::MonoClock::now();
+    const auto link = co_await *waiting.link;
+    EXPECT_TRUE(link) << link.error().text();
+    EXPECT_LT(seconds_since(back), 15);
+    EXPECT_EQ(waiting.wakes, before + 2);
+
+    // Others may be quicker.
+    co_await waiting.session->shutdown();
+    co_await waiting.start();
+    co_await async::sleep(4s);
+    const Session again = co_await waiting.devices.join(peer);
+    const auto others = co_await again->on_wake(waiting.devices.id(2));
+    const auto same = co_await async::with_timeout(0s, *waiting.link);
+    EXPECT_TRUE(others && same && *same);
+}
+
+TEST(QuicLinkSession, FindsADeviceSoonThatComesHome) {
+    run(find_soon(1));
+    run(find_soon(3));
+}
+
 // ---- How links live and end ----
 
 Task<> age() {

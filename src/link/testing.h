@@ -65,6 +65,10 @@ struct PlayedLinks final : LinkSession {
         if (auto link = connected(peer)) co_return link;
         co_return co_await on_wake(peer);
     }
+    async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait_for(model::DeviceId peer) override {
+        co_return co_await async::Until(
+            came, [&] { return connected(peer) != nullptr; }, [&] { return connected(peer); });
+    }
     LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool) override {
         auto [sender, receiver] = async::queue<FeatureLink>(FeatureSubscription::kMostUnread);
         claims.insert_or_assign(feature, std::move(sender));
@@ -77,6 +81,7 @@ struct PlayedLinks final : LinkSession {
             FeatureLink opened{link, *link->claim(feature, false)};
             claim.try_send(opened);
         }
+        came.wake_all();
         return link;
     }
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override {
@@ -96,6 +101,7 @@ struct PlayedLinks final : LinkSession {
     }
 
     std::map<model::DeviceId, std::shared_ptr<PlayedLink>> links;
+    async::WaitList came;
     std::map<LinkFeature, async::Sender<FeatureLink>> claims;
     std::vector<model::DeviceRecord> fleet;
     int wakes = 0;                     // how often a device asked for a link

@@ -37,7 +37,9 @@ constexpr auto json_names(DevicePresence) {
     return json::names("ONLINE", "ASLEEP", "OFFLINE");
 }
 
-// How long after its last sign of life a device counts as online, and one that can be woken as asleep.
+// How often a device shows a sign of life, and how long after the last one it counts as online, or, where it
+// can be woken, as asleep.
+inline constexpr Duration kHeartbeatPeriod = std::chrono::minutes(5);
 inline constexpr Duration kOnlineWindow = std::chrono::minutes(35);
 inline constexpr Duration kAsleepWindow = std::chrono::hours(48);
 
