@@ -44,6 +44,7 @@ public:
     // The same in steps, for those who tell how long it is, or do something else meanwhile. `at_most` is for
     // this pause alone.
     Duration begin(Duration at_most = Duration::max());
+    Duration length() const { return length_; }  // of the latest one
     bool is_over() const { return back_.has_changed() || MonoClock::now() >= until_; }
     Task<> over();
 

@@ -11,8 +11,8 @@
 namespace pelisto::fleet {
 
 // Writes that are wanted every second, with pauses once they fail: 5 seconds after the first failure, then
-// twice as long each time, up to five minutes. Each is known by its name; the log shows what stands before a
-// colon in it.
+// twice as long each time, up to five minutes, or 50 seconds where the cloud is away. Each is known by its
+// name; the log shows what stands before a colon in it.
 class WriteBackoff {
 public:
     explicit WriteBackoff(async::Comeback comeback = {}) : comeback_(std::move(comeback)) {}
@@ -26,14 +26,14 @@ public:
         if (written) {
             pauses_.erase(name);
         } else {
-            rest(name);
+            rest(name, written.error());
         }
         co_return written;
     }
 
 private:
     bool is_resting(const std::string& name) const;
-    void rest(const std::string& name);
+    void rest(const std::string& name, const engine::EngineError& error);
 
     const async::Comeback comeback_;
     std::map<std::string, async::Pauses> pauses_;  // of those that failed last time

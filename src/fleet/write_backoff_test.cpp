@@ -22,20 +22,30 @@ Task<CloudResult<void>> write(std::vector<Duration>& begun, CloudResult<void> re
 
 const CloudResult<void> kFailure = std::unexpected(CloudFailure(CloudFailure::NetworkUnavailable));
 
-Task<> fail_for_long() {
-    const pelisto::testing::LogCapture log;
-    WriteBackoff backoff;
+Task<std::vector<Duration>> fail(WriteBackoff& backoff, CloudFailure failure) {
     std::vector<Duration> begun;
     async::Interval second(1s);
     while (begun.size() < 9) {
         co_await second.tick();
-        co_await backoff.run("battery:acc_1", false, write(begun, kFailure));
+        co_await backoff.run("battery:acc_1", false, write(begun, std::unexpected(failure)));
     }
-    EXPECT_THAT(begun, ::testing::ElementsAre(0s, 5s, 15s, 35s, 75s, 155s, 315s, 615s, 915s));
+    const Duration first = begun.front();
+    for (Duration& each : begun) each -= first;
+    co_return begun;
+}
+
+Task<> fail_for_long() {
+    const pelisto::testing::LogCapture log;
+    WriteBackoff denied;
+    EXPECT_THAT(co_await fail(denied, CloudFailure::RuleDenied),
+                ::testing::ElementsAre(0s, 5s, 15s, 35s, 75s, 155s, 315s, 615s, 915s));
     EXPECT_TRUE(
         log.contains(R"(WARN pelisto_engine::fleet: Fleet write failed operation="battery" retry_s=160)"));
+    WriteBackoff backoff;
+    EXPECT_THAT(co_await fail(backoff, CloudFailure::NetworkUnavailable),
+                ::testing::ElementsAre(0s, 5s, 15s, 35s, 75s, 125s, 175s, 225s, 275s));
 
-    begun.clear();
+    std::vector<Duration> begun;
     EXPECT_EQ(co_await backoff.run("battery:acc_1", false, write(begun, {})), std::nullopt);
     EXPECT_TRUE(begun.empty());
     EXPECT_TRUE((co_await backoff.run("battery:acc_2", false, write(begun, {})))->has_value());
