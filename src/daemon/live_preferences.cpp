@@ -1,6 +1,7 @@
 #include "daemon/live_preferences.h"
 
 #include "async/async.h"
+#include "async/first_of.h"
 #include "model/device.h"
 #include "model/modules.h"
 
@@ -11,6 +12,7 @@
 
 namespace pelisto::daemon {
 
+using async::on;
 using async::Task;
 using engine::AccountContext;
 using engine::EngineResult;
@@ -93,18 +95,25 @@ Task<std::optional<EngineResult<void>>> run_once(const Rule& rule, engine::Accou
         seen.devices = devices.subscribe();
         running = feature.run(std::move(seen));
     }
-    for (;;) {
-        auto event = co_await async::select_fair(running, preferences.changed(), account.devices.changed());
-        if (event.index() == 0) co_return std::get<0>(std::move(event));
-        const bool goes_on = event.index() == 1 ? std::get<1>(event) : std::get<2>(event);
-        if (!goes_on) co_return EngineResult<void>();
-        const Preferences& now = preferences.get();
-        if (event.index() == 1 && (!now.modules.contains(rule.module) ||
-                                   relevant_capabilities(rule, filtered(account.local, now)) != relevant)) {
-            co_return std::nullopt;
-        }
-        devices.set_if_changed(filtered(account.devices.get(), now));
+    std::optional<EngineResult<void>> ended;
+    bool fits = true;
+    while (!ended && fits) {
+        devices.set_if_changed(filtered(account.devices.get(), preferences.get()));
+        const auto go_on = [&](bool there_is_more) {
+            if (!there_is_more) ended.emplace();
+        };
+        co_await async::first_of_fair(on(running, [&](auto result) { ended = std::move(result); }),
+                                      on(preferences.changed(),
+                                         [&](bool there_is_more) {
+                                             go_on(there_is_more);
+                                             const Preferences& now = preferences.get();
+                                             fits = now.modules.contains(rule.module) &&
+                                                    relevant_capabilities(
+                                                        rule, filtered(account.local, now)) == relevant;
+                                         }),
+                                      on(account.devices.changed(), go_on));
     }
+    co_return ended;
 }
 
 Task<EngineResult<void>> run(const Rule& rule, engine::AccountFeature feature, AccountContext account,

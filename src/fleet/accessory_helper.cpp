@@ -2,6 +2,7 @@
 
 #include "async/async.h"
 #include "async/line_stream.h"
+#include "async/pause.h"
 #include "base/environment.h"
 #include "base/json.h"
 #include "base/log.h"
@@ -9,7 +10,6 @@
 #include "platform/child.h"
 #include "platform/own_process.h"
 
-#include <algorithm>
 #include <chrono>
 #include <map>
 #include <memory>
@@ -77,7 +77,7 @@ private:
             return true;
         }
         log::warn(kTarget, "HID battery helper failed to start",
-                  {{"error", child.error().message()}, {"retry", pause_text()}});
+                  {{"error", child.error().message()}, {"retry", begin_pause()}});
         has_failed_ = true;
         return false;
     }
@@ -113,7 +113,7 @@ private:
             log::warn(kTarget, "Unsupported HID battery helper protocol");
             return std::nullopt;
         }
-        if (MonoClock::now() - running_->since >= kProvenAfter) pause_ = kShortestPause;
+        if (MonoClock::now() - running_->since >= kProvenAfter) pauses_.reset();
         return std::move(*snapshot).readings(device_);
     }
 
@@ -122,7 +122,7 @@ private:
             log::warn(kTarget, "HID battery helper stream interrupted", {{"result", reason}});
         }
         running_->process.kill();
-        log::warn(kTarget, "HID battery helper stopped; restarting", {{"retry", pause_text()}});
+        log::warn(kTarget, "HID battery helper stopped; restarting", {{"retry", begin_pause()}});
         has_failed_ = true;
     }
 
@@ -130,20 +130,17 @@ private:
     Task<> rest() {
         if (running_) co_await running_->process.ended();
         running_.reset();
-        co_await async::sleep(pause_);
-        pause_ = std::min(2 * pause_, kLongestPause);
+        co_await pauses_.over();
         has_failed_ = false;
     }
 
-    std::string pause_text() const {
-        return std::to_string(std::chrono::duration_cast<seconds>(pause_).count()) + "s";
-    }
+    std::string begin_pause() { return std::to_string(pauses_.begin() / seconds(1)) + "s"; }
 
     const std::filesystem::path program_;
     const model::DeviceId device_;
     std::optional<Running> running_;
     bool has_failed_ = false;
-    Duration pause_ = kShortestPause;
+    async::Pauses pauses_{async::Comeback(), kShortestPause, kLongestPause};
 };
 
 Task<Item> next_list(std::shared_ptr<Helper> helper) {

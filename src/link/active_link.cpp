@@ -238,24 +238,24 @@ async::Task<LinkResult<void>> ActiveLink::probe() {
 // A stream that doesn't tell its name holds up nobody but itself.
 async::Task<LinkError> ActiveLink::take_streams() {
     async::TaskSet<std::optional<DataStream>> headers;
-    for (;;) {
-        const bool free = headers.size() < kMostHeaders;
-        auto event = co_await async::select_fair(
-            async::when(free, connection_->accept(quic::Direction::One)),
-            async::when(free, connection_->accept(quic::Direction::Both)), headers.next());
-        if (event.index() == 2) {
-            auto& named = std::get<2>(event).value;
-            if (!named || !*named) continue;
-            (*named)->keep_open(lease());
-            router_.stream(**std::move(named));
-            continue;
-        }
-        const bool one_way = event.index() == 0;
-        auto& stream = one_way ? std::get<0>(event) : std::get<1>(event);
-        if (!stream) co_return LinkError(LinkError::Transport, connection_->end()->text());
-        headers.spawn(
-            DataStream::accept(*std::move(stream), one_way ? quic::Direction::One : quic::Direction::Both));
+    bool is_over = false;
+    const auto arrival = [&](quic::Direction direction) {
+        return on(async::when(headers.size() < kMostHeaders, connection_->accept(direction)),
+                  [&headers, &is_over, direction](auto stream) {
+                      is_over = !stream;
+                      if (stream) headers.spawn(DataStream::accept(*std::move(stream), direction));
+                  });
+    };
+    while (!is_over) {
+        co_await async::first_of_fair(arrival(quic::Direction::One), arrival(quic::Direction::Both),
+                                      on(headers.next(), [this](auto ended) {
+                                          auto& named = ended.value;
+                                          if (!named || !*named) return;
+                                          (*named)->keep_open(lease());
+                                          router_.stream(**std::move(named));
+                                      }));
     }
+    co_return LinkError(LinkError::Transport, connection_->end()->text());
 }
 
 // Tells it again and again, although most peers stay where they are: it may have been impossible to save.
