@@ -29,7 +29,7 @@ struct Served {
     async::Loop loop;
     std::shared_ptr<testing::MemoryFolder> shown = std::make_shared<testing::MemoryFolder>();
     testing::MemoryFolder& folder = *shown;
-    DavServer server = DavServer::bind(kToken, "this computer").value();
+    DavServer server = DavServer::bind(kToken, std::make_shared<DavWriter>("this computer")).value();
     async::Running<void> serving = async::start(server.run());
 };
 

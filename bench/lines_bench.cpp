@@ -156,7 +156,8 @@ Task<> exchange_file(benchmark::State& state, const LinkedDevices::Network::Line
     const auto folder = std::make_shared<folders::FolderClient>(
         pair.link, pair.link->claim(link::LinkFeature::Folder, false).value());
     co_await folder->mount(std::string(FolderHost::kShare), false);
-    auto server = folders::DavServer::bind(kToken, "this computer").value();
+    auto server =
+        folders::DavServer::bind(kToken, std::make_shared<folders::DavWriter>("this computer")).value();
     server.show(folder, false);
 
     const std::uint64_t size = std::min(kSeconds * line.bytes_a_second, kLargestFile);

@@ -1,7 +1,6 @@
 #include "folders/dav_operations.h"
 
 #include "async/select.h"
-#include "base/digest.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "folders/dav_listing.h"
@@ -93,14 +92,13 @@ Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& pa
 
 // Files that this device is storing lie beside their places under such names until they are whole.
 std::string beginning_of_drafts(const DavSite& site) {
-    return ".pelisto-" + site.writer + '-';
+    return ".pelisto-" + site.writer->name + '-';
 }
 
 // Gives `take` each entry that a client is told of, until it has no more room, and then whether that was all
 // there is. Removes what a lost link has left of uploads.
 template <class Take>
-Task<FolderResult<bool>> read_pages(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
-                                    std::string node, Take take) {
+Task<FolderResult<bool>> read_pages(RemoteFolder& folder, const DavSite& site, std::string node, Take take) {
     const std::string of_ours = beginning_of_drafts(site);
     bool is_all = true;
     v1::FolderOpRequest request;
@@ -113,7 +111,7 @@ Task<FolderResult<bool>> read_pages(RemoteFolder& folder, const DavSite& site, c
         for (const v1::FolderEntry& entry : page->entries()) {
             if (!entry.has_attrs()) co_return std::unexpected(v1::ProtocolError);
             const bool is_ours = entry.name().starts_with(of_ours);
-            if (is_ours && !uploads.drafts.contains(entry.name())) {
+            if (is_ours && !site.writer->drafts.contains(entry.name())) {
                 if (!site.read_only) folder.discard(node, entry.name());
             } else if (is_ours || !is_possible_name(entry.name())) {  // some clients would follow ".."
                 is_all = false;
@@ -130,15 +128,14 @@ Task<FolderResult<bool>> read_pages(RemoteFolder& folder, const DavSite& site, c
 }
 
 template <class Take>
-Task<FolderResult<bool>> read_entries(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
-                                      std::string node, Take take) {
+Task<FolderResult<bool>> read_entries(RemoteFolder& folder, const DavSite& site, std::string node,
+                                      Take take) {
     const auto read = co_await async::with_timeout(
-        kLongestListing, read_pages(folder, site, uploads, std::move(node), std::move(take)));
+        kLongestListing, read_pages(folder, site, std::move(node), std::move(take)));
     co_return read.value_or(std::unexpected(v1::Timeout));
 }
 
-Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
-                                  const DavRequest& request) {
+Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
     const std::string* depth = request.header("depth");
     if (depth && *depth != "0" && *depth != "1") co_return std::unexpected(v1::UnsupportedOp);
     const auto node = co_await find(folder, request.path);
@@ -149,7 +146,7 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
     listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
     if (depth && *depth == "1" && node->kind() == v1::FolderAttrs::Folder) {
         const auto listed =
-            co_await read_entries(folder, site, uploads, node->node_id(), [&](const v1::FolderEntry& entry) {
+            co_await read_entries(folder, site, node->node_id(), [&](const v1::FolderEntry& entry) {
                 listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
                 return listing.size() <= kLargestListing;
             });
@@ -235,16 +232,15 @@ DavReply not_allowed() {
 
 // Where a file is to be stored, and what is there now. Nobody else stores one there meanwhile.
 struct Target {
-    async::KeyedMutex<DavPath>::Guard turn;
+    DavTurns::Guard turn;
     Place place;
     std::optional<v1::FolderAttrs> old{};
 
     DavStatus success() const { return old ? "204 No Content" : "201 Created"; }
 };
 
-Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavUploads& uploads, const DavPath& path,
-                                       Way& way) {
-    auto turn = co_await async::with_timeout(kLongestSilence, uploads.turns.lock(path));
+Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, const DavPath& path, Way& way) {
+    auto turn = co_await async::with_timeout(kLongestSilence, turns.lock(path));
     if (!turn) co_return std::unexpected(v1::Busy);
     auto place = co_await find_place(folder, path, way);
     if (!place) co_return failure(place);
@@ -320,18 +316,17 @@ Task<FolderResult<void>> fill(RemoteFolder& folder, FolderResult<RemoteFolder::O
 // A file that isn't whole yet. It goes with this object, unless it has taken its place.
 class Draft {
 public:
-    // The name is always the same for one file, so that what a lost link has left is found again.
-    Draft(RemoteFolder& folder, const DavSite& site, DavUploads& uploads, const Place& place)
+    Draft(RemoteFolder& folder, const DavSite& site, std::string parent)
         : folder_(folder),
-          uploads_(uploads),
-          place_{place.parent,
-                 beginning_of_drafts(site) + to_hex(ByteView(sha256(bytes_of(place.name))).first(16))},
-          use_(uploads.drafts.insert(place_.name)) {}
+          writer_(*site.writer),
+          place_{std::move(parent), beginning_of_drafts(site) + std::to_string(++writer_.last_draft)} {
+        writer_.drafts.insert(place_.name);
+    }
     Draft(const Draft&) = delete;
     Draft& operator=(const Draft&) = delete;
     ~Draft() {
         if (!has_moved_) folder_.discard(place_.parent, place_.name);
-        uploads_.drafts.erase(use_);
+        writer_.drafts.erase(place_.name);
     }
 
     Task<FolderResult<RemoteFolder::OpenFile>> create(std::uint32_t mode) {
@@ -350,9 +345,8 @@ public:
 
 private:
     RemoteFolder& folder_;
-    DavUploads& uploads_;
+    DavWriter& writer_;
     const Place place_;
-    const std::multiset<std::string>::iterator use_;
     bool has_moved_ = false;
 };
 
@@ -379,8 +373,8 @@ Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, con
 // Whatever fails on the way, the old file stays. Only where the device refuses our name or to move the new
 // file there, it is written over.
 template <class Read>
-Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
-                               const Target& target, std::uint64_t size, Read read) {
+Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const Target& target,
+                               std::uint64_t size, Read read) {
     std::uint32_t mode = kModeOfFiles;
     if (target.old) {
         if (target.old->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
@@ -388,7 +382,7 @@ Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, DavUpl
         if (target.old->read_only() || (mode & kMayWrite) == 0) co_return std::unexpected(v1::ReadOnly);
     }
 
-    Draft draft(folder, site, uploads, target.place);
+    Draft draft(folder, site, target.place.parent);
     auto file = co_await draft.create(mode);
     if (!file && is_refusal(file.error())) {
         file = co_await open_target(folder, target);
@@ -408,13 +402,13 @@ Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, DavUpl
     });
 }
 
-Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                  const DavRequest& request, async::LineStream& client) {
     Way way;
-    const auto target = co_await find_target(folder, uploads, request.path, way);
+    const auto target = co_await find_target(folder, turns, request.path, way);
     if (!target) co_return std::unexpected(target.error());
     const bool asks_first = request.header("expect") != nullptr;
-    const auto stored = co_await store(folder, site, uploads, *target, request.content_length,
+    const auto stored = co_await store(folder, site, *target, request.content_length,
                                        [&client, asks_first](std::uint64_t offset, std::size_t size) {
                                            return read_body(client, asks_first && offset == 0, size);
                                        });
@@ -449,8 +443,7 @@ Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest&
 }
 
 // Some devices remove a folder with all that is in it. Nobody wants that who hasn't seen what there is.
-Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavSite& site, const DavUploads& uploads,
-                                    const DavRequest& request) {
+Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
     Way way;
     const auto place = co_await find_place(folder, request.path, way);
     if (!place) co_return std::unexpected(place.error());
@@ -458,8 +451,8 @@ Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavSite& site, c
     if (!node) co_return std::unexpected(node.error());
     const bool is_folder = node->kind() == v1::FolderAttrs::Folder;
     if (is_folder) {
-        const auto seen = co_await read_entries(folder, site, uploads, node->node_id(),
-                                                [](const v1::FolderEntry&) { return true; });
+        const auto seen =
+            co_await read_entries(folder, site, node->node_id(), [](const v1::FolderEntry&) { return true; });
         if (!seen) co_return std::unexpected(seen.error());
         if (!*seen) co_return std::unexpected(v1::Conflict);
     }
@@ -470,7 +463,7 @@ Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavSite& site, c
 }
 
 // Fails where it lies in another folder than the one served here.
-Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                             const DavRequest& request, Way& way) {
     const std::string* address = request.header("destination");
     if (!address) co_return std::unexpected(v1::InvalidName);
@@ -478,7 +471,7 @@ Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite&
     const std::size_t start = address->starts_with(here) ? here.size() : 0;
     const auto path = parse_dav_path(std::string_view(*address).substr(start), site.token);
     if (!path) co_return std::unexpected(v1::AccessDenied);
-    co_return co_await find_target(folder, uploads, *path, way);
+    co_return co_await find_target(folder, turns, *path, way);
 }
 
 bool may_replace(const DavRequest& request) {
@@ -486,12 +479,12 @@ bool may_replace(const DavRequest& request) {
     return !overwrite || *overwrite == "T";
 }
 
-Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                   const DavRequest& request) {
     Way way;
     const auto from = co_await find_place(folder, request.path, way);
     if (!from) co_return std::unexpected(from.error());
-    const auto to = co_await find_destination(folder, site, uploads, request, way);
+    const auto to = co_await find_destination(folder, site, turns, request, way);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
 
@@ -502,13 +495,13 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
 
 // One file. Most clients copy by reading and writing, but file managers of GNOME know no other way than this
 // within one server. They go through folders by themselves.
-Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                   const DavRequest& request) {
     Way way;
     const auto from = co_await find(folder, request.path, way);
     if (!from) co_return std::unexpected(from.error());
     if (from->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::UnsupportedOp);
-    const auto to = co_await find_destination(folder, site, uploads, request, way);
+    const auto to = co_await find_destination(folder, site, turns, request, way);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
     if (to->old && to->old->node_id() == from->node_id()) co_return std::unexpected(v1::AccessDenied);
@@ -516,7 +509,7 @@ Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, Dav
     const auto file = co_await folder.open(from->node_id(), v1::FolderOpenRequest::Read);
     if (!file) co_return std::unexpected(file.error());
     const auto stored = co_await store(
-        folder, site, uploads, *to, file->attributes.size(),
+        folder, site, *to, file->attributes.size(),
         [&file](std::uint64_t offset, std::size_t size) { return file->contents->read(offset, size); });
     if (!stored) co_return std::unexpected(stored.error());
     co_return DavReply{.status = to->success()};
@@ -528,18 +521,18 @@ Task<FolderResult<DavReply>> reply_with(DavReply reply) {
 
 }  // namespace
 
-Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                      const DavRequest& request, async::LineStream& client) {
     const std::string_view method = request.method;
     if (method == "OPTIONS")
         return reply_with({.status = "200 OK", .headers = "DAV: 1\r\n" + std::string(kAllow)});
-    if (method == "PROPFIND") return list(folder, site, uploads, request);
+    if (method == "PROPFIND") return list(folder, site, request);
     if (method == "GET" || method == "HEAD") return get(folder, request);
-    if (method == "PUT") return put(folder, site, uploads, request, client);
+    if (method == "PUT") return put(folder, site, turns, request, client);
     if (method == "MKCOL") return make_folder(folder, request);
-    if (method == "DELETE") return remove(folder, site, uploads, request);
-    if (method == "MOVE") return move(folder, site, uploads, request);
-    if (method == "COPY") return copy(folder, site, uploads, request);
+    if (method == "DELETE") return remove(folder, site, request);
+    if (method == "MOVE") return move(folder, site, turns, request);
+    if (method == "COPY") return copy(folder, site, turns, request);
     return reply_with(not_allowed());
 }
 

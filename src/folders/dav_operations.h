@@ -11,7 +11,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 
 namespace pelisto::folders {
@@ -31,18 +30,12 @@ struct DavReply {
 // The longest time in which nothing passes between a client and this server, while a file is under way.
 inline constexpr Duration kLongestSilence = std::chrono::minutes(2);
 
-// What is being stored.
-struct DavUploads {
-    // Has those who store something under the same name do so one after the other: files written by two at
-    // once would be a mixture. The earlier one may be a client that has gone, whose last bytes are still on
-    // their way.
-    async::KeyedMutex<DavPath> turns;
-
-    std::multiset<std::string> drafts;  // the names of files that aren't whole yet
-};
+// Has those who store something under the same name do so one after the other: files written by two at once
+// would be a mixture. The earlier one may be a client that has gone, whose last bytes are still on their way.
+using DavTurns = async::KeyedMutex<DavPath>;
 
 // Does in the folder what a request asks for. Reads the request's body where there is one to be stored.
-async::Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavUploads& uploads,
+async::Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                             const DavRequest& request, async::LineStream& client);
 
 }  // namespace pelisto::folders

@@ -7,16 +7,25 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 
 namespace pelisto::folders {
 
+// Whoever stores files: this device, in all folders that it shows. Two of them may be the same one.
+struct DavWriter {
+    std::string name;                // as no other device is called that stores files there
+    std::set<std::string> drafts{};  // the names of files that aren't whole yet
+    std::uint64_t last_draft = 0;
+};
+
 // Where a folder is served: what requests have to know, and may do there.
 struct DavSite {
     std::string host;  // "127.0.0.1:4711"
     std::string token;
-    std::string writer;  // whoever stores files here, as no other device that does so is called
+    std::shared_ptr<DavWriter> writer;
     bool read_only = true;
 };
 

@@ -158,7 +158,7 @@ private:
 
 }  // namespace
 
-platform::SystemResult<DavServer> DavServer::bind(std::string token, std::string writer) {
+platform::SystemResult<DavServer> DavServer::bind(std::string token, std::shared_ptr<DavWriter> writer) {
     platform::Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
@@ -186,7 +186,7 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
     if (folder == nullptr) co_return std::unexpected(v1::Offline);
-    auto reply = co_await operate(*folder, site_, uploads_, **request, client);
+    auto reply = co_await operate(*folder, site_, turns_, **request, client);
     if (!reply || !reply->file) co_return reply;
     co_return co_await with_beginning(*std::move(reply));
 }

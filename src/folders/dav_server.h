@@ -17,8 +17,8 @@ namespace pelisto::folders {
 // the folder goes on there when the device comes back. A connection has one request answered.
 class DavServer {
 public:
-    // At a free port of this machine alone. The writer is this device, for DavSite.
-    static platform::SystemResult<DavServer> bind(std::string token, std::string writer);
+    // At a free port of this machine alone. All servers of this device have one writer.
+    static platform::SystemResult<DavServer> bind(std::string token, std::shared_ptr<DavWriter> writer);
 
     std::uint16_t port() const { return port_; }
     const std::string& token() const { return site_.token; }
@@ -45,7 +45,7 @@ private:
     std::uint16_t port_;
     DavSite site_;
     std::weak_ptr<RemoteFolder> folder_;
-    DavUploads uploads_;
+    DavTurns turns_;
 };
 
 }  // namespace pelisto::folders

@@ -22,7 +22,7 @@ constexpr std::string_view kToken = "0123456789abcdef0123456789abcdef";
 class DavServerTest : public ::testing::Test {
 protected:
     void serve(bool read_only = false) {
-        server_.emplace(DavServer::bind(std::string(kToken), "this computer").value());
+        server_.emplace(DavServer::bind(std::string(kToken), writer_).value());
         server_->show(shown_, read_only);
         serving_.emplace(async::start(server_->run()));
     }
@@ -57,6 +57,7 @@ protected:
     async::Loop loop_{async::Loop::Time::Virtual};
     std::shared_ptr<testing::MemoryFolder> shown_ = std::make_shared<testing::MemoryFolder>();
     testing::MemoryFolder& folder_ = *shown_;
+    std::shared_ptr<DavWriter> writer_ = std::make_shared<DavWriter>("this computer");
     std::optional<DavServer> server_;
     std::optional<async::Running<void>> serving_;
 };
@@ -392,7 +393,7 @@ TEST_F(DavServerTest, ShowsAllThatWouldGoWithItsFolder) {
 TEST_F(DavServerTest, HidesItsDraftsAndLeavesNone) {
     serve();
     const std::string head = "PUT /" + std::string(kToken) + "/Yaz/a HTTP/1.1\r\nHost: " + host() + "\r\n";
-    folder_.add("Yaz", ".pelisto-this computer-1", "left by a lost link");
+    folder_.add("Yaz", ".pelisto-this computer-9", "left by a lost link");
     folder_.add("Yaz", ".pelisto-that computer-1", "another device may be at it");
     folder_.removes_contents = true;
     async::LineStream writer = connect();
@@ -408,8 +409,39 @@ TEST_F(DavServerTest, HidesItsDraftsAndLeavesNone) {
     EXPECT_EQ(folder_.text("a"), "new");
 
     folder_.removes_contents = false;
-    folder_.add("Empty", ".pelisto-this computer-1", "left by a lost link");
+    folder_.add("Empty", ".pelisto-this computer-9", "left by a lost link");
     EXPECT_EQ(status("DELETE /Empty"), "204 No Content");
+}
+
+// As where two devices share one folder of the network.
+TEST_F(DavServerTest, StoresWhatIsSeenElsewhereToo) {
+    serve();
+    folder_.add("", "a", "old");
+    DavServer other = DavServer::bind(std::string(kToken), writer_).value();
+    other.show(shown_, false);
+    const auto serving = async::start(other.run());
+    const auto head = [](const DavServer& server, const std::string& request) {
+        return request + " HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(server.port()) + "\r\n";
+    };
+    const std::string file = "PUT /" + std::string(kToken) + "/a";
+    const std::string list = "PROPFIND /" + std::string(kToken);
+
+    async::LineStream slow = connect();
+    loop_.run(slow.write(head(*server_, file) + "Content-Length: 6\r\n\r\nslo"));
+    loop_.run(wait(1s));
+    async::LineStream slower = testing::connect_to(other.port());
+    loop_.run(slower.write(head(other, file) + "Content-Length: 6\r\n\r\nslo"));
+    loop_.run(wait(1s));
+    for (const DavServer* server : {&*server_, &other}) {
+        const std::string listed = loop_.run(
+            testing::ask(testing::connect_to(server->port()), head(*server, list) + "Depth: 1\r\n\r\n"));
+        EXPECT_THAT(listed, Not(HasSubstr("this%20computer")));
+    }
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), "wer"))), "204 No Content");
+    EXPECT_EQ(folder_.text("a"), "slower");
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slower), "est"))), "204 No Content");
+    EXPECT_EQ(folder_.text("a"), "sloest");
+    EXPECT_EQ(folder_.nodes.size(), 2);
 }
 
 TEST_F(DavServerTest, AsksForNothingTwice) {

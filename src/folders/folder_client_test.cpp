@@ -208,7 +208,8 @@ struct Site {
     }
 
     std::shared_ptr<FolderClient> folder;
-    DavServer server = DavServer::bind(std::string(32, 'a'), "this computer").value();
+    DavServer server =
+        DavServer::bind(std::string(32, 'a'), std::make_shared<DavWriter>("this computer")).value();
     async::Running<void> serving = async::start(server.run());
 };
 

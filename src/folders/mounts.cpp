@@ -152,10 +152,10 @@ Task<EngineResult<void>> follow(AccountContext account, MountSelection selection
     co_return std::unexpected(EngineError::Temporary("account fleet ended"));
 }
 
-EngineResult<DavServer> start_server(const model::DeviceId& writer) {
+EngineResult<DavServer> start_server(std::shared_ptr<DavWriter> writer) {
     auto token = engine::files::random_id();
     if (!token) return std::unexpected(RandomError());
-    auto server = DavServer::bind(*std::move(token), std::string(writer.text()));
+    auto server = DavServer::bind(*std::move(token), std::move(writer));
     if (!server) return std::unexpected(webdav_error(server.error().message()));
     return *std::move(server);
 }
@@ -174,9 +174,10 @@ Task<> keep_shown(AccountContext account, MountSelection selection, DavServer se
 // Ends when none of them can be shown any more.
 Task<EngineResult<void>> run(AccountContext account, std::vector<MountSelection> selections,
                              std::shared_ptr<Bookmarks> bookmarks) {
+    const auto writer = std::make_shared<DavWriter>(std::string(account.local.id.text()));
     async::TaskSet<> mounts;
     for (const MountSelection& selection : selections) {
-        auto server = start_server(account.local.id);
+        auto server = start_server(writer);
         if (!server) co_return std::unexpected(server.error());
         mounts.spawn(keep_shown(account, selection, *std::move(server), bookmarks));
     }

@@ -67,7 +67,7 @@ TEST_F(NetworkLocationTest, TouchesNoOtherBookmark) {
 }
 
 TEST_F(NetworkLocationTest, LeadsToNobodyElseAfterAKill) {
-    const auto server = DavServer::bind(kToken, "this computer");
+    const auto server = DavServer::bind(kToken, std::make_shared<DavWriter>("this computer"));
     const std::string others =
         "file:///home/ada/Belgeler\ndav://127.0.0.1:8/x/ Other\n" + line(server->port());
     const std::string renamed = "dav://127.0.0.1:7/" + kToken + "/ Yaz\n";
