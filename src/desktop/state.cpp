@@ -85,7 +85,9 @@ public:
             state_.device_edit.reset();
             state_.transition.start(now_);
         }
-        return battery ? load_history(*battery) : Todo{.reveal = kControlsInList};
+        Todo todo = battery ? load_history(*battery) : Todo();
+        todo.reveal = shows ? kDetailsName : kControlsInList;
+        return todo;
     }
 
     Todo operator()(const message::SwitchMode& asked) {

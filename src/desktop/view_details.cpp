@@ -77,6 +77,7 @@ private:
         Element who =
             filling(row(12, device_icon(identity_.icon, 40),
                         filling(column(0, heading(identity_.name, 32), muted(std::string(identity_.kind))))));
+        if (compact_) who.id = kDetailsName;  // beside its list it stands where that does
         const auto buttons = [&] {
             return elements(
                 control("Adı düzenle", when_ready(state_, message::StartRename(node_, identity_.name))),

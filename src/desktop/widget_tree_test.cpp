@@ -316,6 +316,16 @@ TEST_F(Widgets, OpenPagesAtTheirTopAndTheListWhereItWasLeft) {
     }
 }
 
+TEST_F(Widgets, SayWhatWasOpenedBelowAllThatStandsAboveIt) {
+    ipc::DesktopSnapshot& snapshot = home.desktop.model()->snapshot;
+    snapshot.cloud_away_since = home.now - std::chrono::hours(1);
+    snapshot.fleet.alerts = {2, {.source_id = home.mouse, .expire_at = home.now + std::chrono::hours(1)}};
+    resize({340, 380});
+    for (int i = 0; i < 20; ++i) wheel({150, 340}, -120);
+    click("Saat, Çevrimiçi");
+    EXPECT_LT(find("Adı düzenle")->mapTo(&tree, QPoint()).y(), 380 - 24) << "its name stands right above";
+}
+
 TEST_F(Widgets, GoOnInTheListWithTheKeyboard) {
     resize({600, 600});
     while (focused() != "Telefon, Çevrimiçi") press(Qt::Key_Tab);
