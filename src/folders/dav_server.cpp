@@ -26,7 +26,8 @@ constexpr Duration kPause = 1s;    // after which there may be descriptors again
 constexpr std::size_t kMostClients = 16;
 constexpr std::size_t kToSend = 65'536;  // at once
 constexpr std::uint64_t kBeginning = 65'536;
-constexpr int kSendBuffer = 262'144;  // with more, a player that reads slowly would seem to be silent
+constexpr int kSendBuffer = 131'072;          // with more, a player that reads slowly would seem to be silent
+constexpr int kLastBuffer = 2 * kSendBuffer;  // so that there is room to say that the rest is missing
 
 DavStatus status_of(v1::FolderError error) {
     switch (error) {
@@ -149,6 +150,7 @@ private:
     // For an answer that is dropped, and can't wait for its client any more.
     bool tell_at_once() const {
         const std::string& text = StoredGzip::no_rest();
+        ::setsockopt(connection_, SOL_SOCKET, SO_SNDBUF, &kLastBuffer, sizeof kLastBuffer);
         return ::send(connection_, text.data(), text.size(), MSG_DONTWAIT | MSG_NOSIGNAL) == std::ssize(text);
     }
 

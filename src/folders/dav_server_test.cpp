@@ -168,6 +168,19 @@ TEST_F(DavServerTest, NeverGivesAPieceForTheWholeFile) {
     }
 }
 
+// Whose disk is slow has much of the file still to read.
+TEST_F(DavServerTest, TellsAPieceFromTheWholeAlsoWhenItEnds) {
+    serve();
+    folder_.add("", "a", std::string(64 << 20, 'x'));
+    async::LineStream slow = connect();
+    loop_.run(slow.write("GET /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() +
+                         "\r\nAccept-Encoding: gzip\r\n\r\n"));
+    loop_.run(wait(1s));
+    serving_.reset();
+    const auto taken = testing::download(loop_.run(testing::ask(std::move(slow), "")));
+    EXPECT_FALSE(taken) << taken->size();
+}
+
 TEST_F(DavServerTest, KeepsTheOldFileUntilTheNewOneIsWhole) {
     serve();
     for (const std::string& request :
