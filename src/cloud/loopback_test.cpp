@@ -82,8 +82,9 @@ async::Task<std::string> ask(const Loopback& loopback, std::string method, std::
 }
 
 // The same for a request like "GET /?state=7", after the path of the callback.
-async::Task<std::string> visit(const Loopback& loopback, std::string method, std::string rest) {
-    return ask(loopback, std::move(method), Url::parse(loopback.redirect_address())->path + rest);
+async::Task<std::string> visit(const Loopback& loopback, std::string method, std::string_view rest) {
+    return ask(loopback, std::move(method),
+               Url::parse(loopback.redirect_address())->path + std::string(rest));
 }
 
 std::string page(std::string_view status, std::string_view text, std::string_view body) {

@@ -108,7 +108,7 @@ shape::Label label(const PositionedNode& node, const ui_core::ManagerView& map) 
     };
     if (!node.satellite_of) return label;
     const bool has_neighbour = std::ranges::any_of(map.nodes, is_beside);
-    label.width = size + (has_neighbour ? 3 : 20);
+    label.width = size + (has_neighbour ? 3.0F : 20.0F);
     if (has_neighbour) label.size = 10;
     return label;
 }
