@@ -173,9 +173,11 @@ void Connection::receive(const Burst& datagram) {
     mark();
     const async::Instant time = async::MonoClock::now();
     const ngtcp2_pkt_info info{datagram.congestion};
+    const std::uint64_t in_flight = path_state(connection_).bytes_in_flight;
     const int error = ngtcp2_conn_read_pkt(connection_, PathTo(datagram.peer).get(), &info,
                                            datagram.bytes.data(), datagram.bytes.size(),
                                            static_cast<ngtcp2_tstamp>(time.time_since_epoch().count()));
+    was_heard_ |= path_state(connection_).bytes_in_flight < in_flight;  // nobody tells of a PING
     if (std::exchange(was_heard_, false)) last_heard_ = time;
     if (error != 0) fail(error);
 }
@@ -201,8 +203,9 @@ void Connection::ask(bool has_moved) {
 }
 
 // The answer is an acknowledgement, which leaves nothing in flight. On a busy connection stream data or other
-// acknowledgements come first. They count once a round trip has passed since the question: they can't have
-// been under way before it then. A mere packet doesn't count, since anybody could have sent it.
+// acknowledgements come first, and on a long way the next questions are in flight by then. Whatever comes
+// counts once a round trip has passed since the question: it can't have been under way before it then. A mere
+// packet doesn't count, since anybody could have sent it.
 async::Task<bool> Connection::answers(Duration limit) {
     const auto self = shared_from_this();
     const async::Instant last = async::later(async::MonoClock::now(), limit);

@@ -396,6 +396,20 @@ Task<> vanish() {
     EXPECT_LT(async::MonoClock::now() - start, 70s);
 }
 
+// The questions follow one another faster than their answers come.
+Task<> ask_from_afar() {
+    Pair pair({.delay = 300ms});
+    const Link link = co_await pair.link();
+    for (int i = 0; i < 10; ++i) {
+        co_await async::sleep(5s);
+        auto asking = async::start(link.dialled->answers(2s));
+        co_await async::sleep(100ms * i);
+        const bool other_is_there = co_await link.accepted->answers(2s);
+        const bool one_is_there = co_await asking;
+        EXPECT_TRUE(one_is_there && other_is_there) << i;
+    }
+}
+
 Task<> leave() {
     Pair pair;
     pair.network.unplug(2);
@@ -408,6 +422,7 @@ Task<> leave() {
 
 TEST(Endpoint, NoticesSilence) {
     run(vanish());
+    run(ask_from_afar());
     run(leave());
 }
 
