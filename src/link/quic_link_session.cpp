@@ -29,8 +29,8 @@ constexpr Duration kPatience = 2s;       // ...and has time to answer, however s
 constexpr Duration kFarewellLimit = 2s;
 
 // For those who have time.
-constexpr Duration kLook = 3s;           // for a device that is there
-constexpr Duration kBetweenLooks = 10s;  // so that one that comes home is found within 15 s
+constexpr Duration kLook = 5s;          // for a device that is there, on a slow line too
+constexpr Duration kBetweenLooks = 8s;  // so that one that comes home is found within 15 s
 
 std::unexpected<LinkError> error(LinkError::Kind kind) {
     return std::unexpected(LinkError(kind));

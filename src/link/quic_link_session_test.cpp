@@ -261,9 +261,22 @@ Task<> find_soon(int peer) {
     EXPECT_TRUE(others && same && *same);
 }
 
+// On a slow line it takes seconds to make a link.
+Task<> find_from_afar(int peer) {
+    LinkedDevices devices(2, {.delay = 500ms});
+    const Session here = co_await devices.join(3 - peer);
+    auto waiting = async::start(here->wait_for(devices.id(peer)));
+    co_await async::sleep(100s);
+    const Session home = co_await devices.join(peer);
+    const async::Instant back = async::MonoClock::now();
+    const auto link = co_await waiting;
+    EXPECT_TRUE(link);
+    EXPECT_LT(seconds_since(back), 20);
+}
+
 TEST(QuicLinkSession, FindsADeviceSoonThatComesHome) {
-    run(find_soon(1));
-    run(find_soon(3));
+    for (const int peer : {1, 3}) run(find_soon(peer));
+    for (const int peer : {1, 2}) run(find_from_afar(peer));
 }
 
 // ---- How links live and end ----
