@@ -313,9 +313,10 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial(model::Devi
 
 // The device that doesn't dial can still let the other one know that it is wanted. That needs no cloud.
 async::Task<> QuicLinkSession::knock(model::DeviceId peer) {
+    const auto guard = co_await dialling_.lock(peer);  // one for all who want it, as above
     while (const auto connection = co_await connect(peer)) {
         {
-            const ConnectionGuard guard(*connection);
+            const ConnectionGuard closing(*connection);
             co_await async::with_timeout(kHearing, (*connection)->ended());
         }
         co_await async::sleep(kKnockPause);

@@ -279,6 +279,26 @@ TEST(QuicLinkSession, FindsADeviceSoonThatComesHome) {
     for (const int peer : {1, 2}) run(find_from_afar(peer));
 }
 
+// All of its packets get lost, which counts them.
+Task<std::size_t> packets_an_hour(int device, std::size_t waiting) {
+    LinkedDevices devices(2, {.drop_every = 1});
+    const Session here = co_await devices.join(device);
+    const Session there = co_await devices.join(3 - device);
+    async::TaskSet<LinkResult<std::shared_ptr<PeerLink>>> tasks;
+    while (tasks.size() < waiting) tasks.spawn(here->wait_for(devices.id(3 - device)));
+    co_await async::sleep(1h);
+    co_return devices.network.lost();
+}
+
+TEST(QuicLinkSession, LooksOnceForAllWhoWait) {
+    for (const int device : {1, 2}) {
+        const auto count = [device](std::size_t waiting) {
+            return Loop(Loop::Time::Virtual).run(packets_an_hour(device, waiting));
+        };
+        EXPECT_LT(count(10), 2 * count(1)) << device;
+    }
+}
+
 // ---- How links live and end ----
 
 Task<> age() {
