@@ -2,6 +2,7 @@
 
 #include "quic/endpoint.h"
 #include "quic/testing.h"
+#include "quic/udp_socket.h"
 
 #include <gtest/gtest.h>
 
@@ -113,20 +114,20 @@ TEST(Discovery, LeavesTheOthersTheirTurn) {
 }
 
 // Over the machine's own interfaces, the one for itself at least.
-Task<bool> find_on_this_machine() {
+Task<> find_on_this_machine() {
     const auto one = open_network();
     const auto other = open_network();
-    if (!one->neighbourhood || !other->neighbourhood) co_return false;
     Endpoint from(seed(1), *one, "test/1");
     Endpoint to(seed(2), *other, "test/1");
     const auto found = co_await from.dial(to.key(), {});
     EXPECT_TRUE(found) << found.error().text();
-    co_return true;
 }
 
 TEST(Discovery, FindsAnotherProgramOfThisMachine) {
     Loop loop;
-    if (!loop.run(find_on_this_machine())) GTEST_SKIP() << "somebody else has the port";
+    if (!UdpSocket::open(*Address::parse("0.0.0.0:47174"), UdpSocket::Sharing::Port))
+        GTEST_SKIP() << "somebody else has the port";
+    loop.run(find_on_this_machine());
 }
 
 }  // namespace

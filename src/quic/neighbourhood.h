@@ -24,8 +24,6 @@ public:
     virtual void look_again() = 0;
 };
 
-platform::SystemResult<std::shared_ptr<Neighbourhood>> open_neighbourhood();
-
 // What an endpoint stands on.
 struct Network {
     std::shared_ptr<Port> port;

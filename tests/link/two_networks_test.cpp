@@ -119,5 +119,33 @@ TEST(TwoNetworks, KeepNothingThatAnInterfaceDrops) {
         EXPECT_TRUE(port->send({*quic::Address::parse("10.77.0.1:9"), large, large.size()}));
 }
 
+// Any program may get the port by which devices find each other.
+Task<> find_with_a_port_that_was_taken() {
+    auto taken = quic::open_port(*quic::Address::parse("0.0.0.0:47174")).value();
+    quic::Endpoint one(quic::testing::seed(1), quic::open_network().value(), "test/1");
+    quic::Endpoint other(quic::testing::seed(2), quic::open_network().value(), "test/1");
+    auto found = co_await one.dial(other.key(), {});
+    EXPECT_FALSE(found);
+    taken.reset();
+    co_await async::sleep(30s);
+    found = co_await one.dial(other.key(), {});
+    EXPECT_TRUE(found) << found.error().text();
+}
+
+TEST(TwoNetworks, FindWhoIsNearWhoeverHadThePort) {
+    testing::OwnNetwork there;
+    testing::OwnNetwork here;
+    if (!there.enter_new() || !here.enter_new() ||
+        !there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24") ||
+        !testing::run("echo 47174 47179 >/proc/sys/net/ipv4/ip_local_port_range"))
+        GTEST_SKIP() << "this system lets nobody make networks of his own";
+    async::Loop loop(async::Loop::Time::Virtual);
+    loop.run(find_with_a_port_that_was_taken());
+    for (int i = 0; i < 20; ++i) {
+        const auto network = quic::open_network().value();
+        EXPECT_NE(network.port->addresses().front().port(), 47'174);
+    }
+}
+
 }  // namespace
 }  // namespace pelisto::link
