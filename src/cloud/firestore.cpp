@@ -186,11 +186,11 @@ async::Task<CloudResult<void>> Firestore::probe(std::string id_token, int number
     session.bearer = id_token;
     session.limit = kProbeLimit;
     const auto answer = co_await ask_once(std::move(session));
-    if (!answer) {
+    if (!answer && answer.error() != CloudFailure::NotFound) {
         const CloudFailure& failed = answer.error();
         const bool is_refused = failed == CloudFailure::Unauthorized || failed == CloudFailure::RuleDenied;
-        if (is_refused) latest.answer = std::unexpected(CloudFailure::Unauthorized);
-        if (failed == CloudFailure::NetworkUnavailable) latest.answer = std::unexpected(failed);
+        latest.answer =
+            std::unexpected(is_refused ? CloudFailure::Unauthorized : CloudFailure::NetworkUnavailable);
     }
     latest.id_token = std::move(id_token);
     co_return latest.answer;

@@ -42,11 +42,12 @@ Task<> meet_refusals() {
     for (const Case& each :
          {Case{403, json, 404, "RuleDenied", 3, 403}, Case{403, json, 404, "RuleDenied", 3, 409},
           Case{403, json, 404, "NetworkUnavailable", 3, 503}, Case{403, json, 200, "", 3},
-          Case{403, json, 500, "NetworkUnavailable", 2}, Case{403, page, 403, "", 4},
-          Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3}, Case{409, json, 0, "Conflict", 1},
-          Case{400, json, 0, "Unexpected", 1}, Case{407, page, 0, "NetworkUnavailable", 1},
-          Case{503, page, 0, "NetworkUnavailable", 1}, Case{302, "", 0, "NetworkUnavailable", 1},
-          Case{200, page, 0, "NetworkUnavailable", 1}, Case{404, page, 0, "NetworkUnavailable", 1}}) {
+          Case{403, json, 500, "NetworkUnavailable", 2}, Case{403, json, 400, "NetworkUnavailable", 2, 403},
+          Case{403, page, 403, "", 4}, Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3},
+          Case{409, json, 0, "Conflict", 1}, Case{400, json, 0, "Unexpected", 1},
+          Case{407, page, 0, "NetworkUnavailable", 1}, Case{503, page, 0, "NetworkUnavailable", 1},
+          Case{302, "", 0, "NetworkUnavailable", 1}, Case{200, page, 0, "NetworkUnavailable", 1},
+          Case{404, page, 0, "NetworkUnavailable", 1}}) {
         TestFleet fleet;
         co_await fleet.start();
         const Firestore store = fleet.device().firestore();
