@@ -22,12 +22,12 @@ constexpr Duration kFirstPause = 250ms;
 constexpr Duration kLongestPause = 15s;  // and up to as long again: nobody tells that the relay is back
 
 // Ends a question that nobody waits for any more: the relay takes one at a time.
-class Question {
+class RelayQuestion {
 public:
-    explicit Question(Stream stream) : stream_(std::move(stream)) {}
-    Question(const Question&) = delete;
-    Question& operator=(const Question&) = delete;
-    ~Question() {
+    explicit RelayQuestion(Stream stream) : stream_(std::move(stream)) {}
+    RelayQuestion(const RelayQuestion&) = delete;
+    RelayQuestion& operator=(const RelayQuestion&) = delete;
+    ~RelayQuestion() {
         stream_.reset(0);
         stream_.stop(0);
     }
@@ -48,7 +48,7 @@ private:
 async::Task<std::optional<RelayName>> ask(std::shared_ptr<Connection> relay, Key device) {
     auto stream = co_await relay->open(Direction::Both);
     if (!stream) co_return std::nullopt;
-    Question question(*std::move(stream));
+    RelayQuestion question(*std::move(stream));
     co_return co_await question.ask(device);
 }
 
