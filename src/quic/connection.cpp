@@ -208,14 +208,16 @@ void Connection::ask(bool has_moved) {
 // packet doesn't count, since anybody could have sent it.
 async::Task<bool> Connection::answers(Duration limit) {
     const auto self = shared_from_this();
-    const async::Instant last = async::later(async::MonoClock::now(), limit);
+    async::Instant last = async::later(async::MonoClock::now(), limit);
     std::optional<async::Instant> since;
     while (is_open()) {
         if (!since) {
             ask();
             if (end_) break;
-            if (awaits_answer(connection_))
+            if (awaits_answer(connection_)) {
                 since = async::MonoClock::now() + path_state(connection_).shortest_round_trip;
+                last = async::later(*since, limit);
+            }
         } else if (last_heard_ > *since || !awaits_answer(connection_)) {
             co_return true;
         }

@@ -89,7 +89,8 @@ public:
     // The peer learns code and reason. What is not delivered yet is dropped.
     void close(std::uint64_t code, std::string_view reason);
 
-    // Asks whether the peer is still there, and waits no longer than so for a sign of life.
+    // Asks whether the peer is still there, and waits no longer than so for a sign of life, once one can be
+    // here: the way there and back comes on top.
     async::Task<bool> answers(Duration limit);
 
 private:

@@ -390,7 +390,7 @@ Task<> vanish() {
     const async::Instant start = async::MonoClock::now();
     const bool dead = co_await link.dialled->answers(500ms);
     EXPECT_FALSE(dead);
-    EXPECT_EQ(async::MonoClock::now() - start, 500ms);
+    EXPECT_LT(async::MonoClock::now() - start, 520ms);
     const End end = co_await link.dialled->ended();
     EXPECT_EQ(end.by, End::By::Silence);
     EXPECT_LT(async::MonoClock::now() - start, 70s);
@@ -402,9 +402,9 @@ Task<> ask_from_afar() {
     const Link link = co_await pair.link();
     for (int i = 0; i < 10; ++i) {
         co_await async::sleep(5s);
-        auto asking = async::start(link.dialled->answers(2s));
+        auto asking = async::start(link.dialled->answers(500ms));
         co_await async::sleep(100ms * i);
-        const bool other_is_there = co_await link.accepted->answers(2s);
+        const bool other_is_there = co_await link.accepted->answers(500ms);
         const bool one_is_there = co_await asking;
         EXPECT_TRUE(one_is_there && other_is_there) << i;
     }
