@@ -51,12 +51,13 @@ CloudResult<std::optional<Document>> read_batch(const json::Value& answer, const
 }
 
 // Where people have to sign in to a network first, that answers everything itself: with a redirect, or with a
-// page for the browser. So do proxies.
+// page for the browser. So do proxies, in a few words or none. The store always says something in JSON.
 bool is_of_a_stranger(const HttpResponse& answer) {
     if (answer.status >= 300 && answer.status < 400) return true;
     const std::size_t start = answer.body.find_first_not_of(" \t\r\n");
-    const bool is_page = start != std::string::npos && answer.body[start] == '<';
-    return is_page && answer.status != 401 && answer.status != 403;  // which a new token may end
+    const bool is_json =
+        start != std::string::npos && (answer.body[start] == '{' || answer.body[start] == '[');
+    return !is_json && answer.status != 401 && answer.status != 403;  // which a new token may end
 }
 
 // Without a token nobody can ask, whatever the identity service, or a stranger, has said in its place.

@@ -47,12 +47,14 @@ Task<> meet_refusals() {
           Case{409, json, 0, "Conflict", 1}, Case{400, json, 0, "Unexpected", 1},
           Case{407, page, 0, "NetworkUnavailable", 1}, Case{503, page, 0, "NetworkUnavailable", 1},
           Case{302, "", 0, "NetworkUnavailable", 1}, Case{200, page, 0, "NetworkUnavailable", 1},
-          Case{404, page, 0, "NetworkUnavailable", 1}}) {
+          Case{404, page, 0, "NetworkUnavailable", 1},
+          Case{404, "no such backend", 0, "NetworkUnavailable", 1},
+          Case{200, "", 0, "NetworkUnavailable", 1}}) {
         TestFleet fleet;
         co_await fleet.start();
         const Firestore store = fleet.device().firestore();
         fleet.cloud().respond(kGet, {.status = each.answer, .body = each.body});
-        if (each.probe) fleet.cloud().respond(kProbe, {.status = each.probe});
+        if (each.probe) fleet.cloud().respond(kProbe, {.status = each.probe, .body = json});
         if (each.again) fleet.cloud().respond(kGet, {.status = each.again, .body = json});
         EXPECT_EQ(failure_of(co_await store.get(fleet.session().epoch(), kDevice)), each.expected);
         EXPECT_TRUE(is_signed_in(fleet)) << each.answer << ' ' << each.probe;

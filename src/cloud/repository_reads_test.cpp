@@ -147,7 +147,7 @@ Task<> follow_devices(TestFleet& fleet) {
     EXPECT_EQ(told(co_await stream.next()), "0");
     EXPECT_EQ(async::MonoClock::now() - asked, 5s);
 
-    fleet.cloud().respond(kDevices, {.status = 400});
+    fleet.cloud().respond(kDevices, {.status = 400, .body = "{}"});
     EXPECT_EQ(told(co_await stream.next()), "Unexpected");
     EXPECT_EQ(told(co_await stream.next()), "end");
     EXPECT_EQ(told(co_await stream.next()), "end");

@@ -247,6 +247,7 @@ Task<> outlive_an_outage(TestFleet& fleet) {
                                                   {.status = 403},
                                                   {.status = 302},
                                                   {.status = 407, .body = "<html>"},
+                                                  {.status = 404, .body = "no such backend"},
                                                   {.body = "<html>"}}) {
         for (const Duration length : {Duration(10s), Duration(123s), Duration(1h)}) {
             const bool for_all = length != 123s;  // or for the document store alone
