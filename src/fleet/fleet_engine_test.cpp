@@ -413,6 +413,22 @@ TEST(FleetEngine, SaysThatItsDeviceHasLostItsKey) {
     cloud::testing::play(lose_the_key);
 }
 
+// As a computer has that starts containers all day.
+Task<> meet_many_networks(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(1min);
+    fleet.cloud().take_log();
+    for (int i = 0; i < 120; ++i) {
+        desk.services.auth->comeback().tell();
+        co_await async::sleep(5s);
+    }
+    EXPECT_LE(std::ranges::count(fleet.cloud().take_names(), "POST documents:commit"), 10);
+}
+TEST(FleetEngine, ShowsNoMoreThanASignOfLifeAMinute) {
+    cloud::testing::play(meet_many_networks);
+}
+
 Task<> edit(TestFleet& fleet) {
     Desk desk(fleet);
     fleet.put("devices/" + model::digits(2),

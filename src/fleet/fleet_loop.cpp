@@ -36,8 +36,8 @@ using std::chrono::seconds;
 namespace {
 
 constexpr std::string_view kTarget = "pelisto_engine::fleet";
-constexpr Duration kInteractionGate = seconds(60);  // between two heartbeats for a person's sake
-constexpr Duration kReaderPause = seconds(5);       // before a reader that has ended is started again
+constexpr Duration kEarlyHeartbeat = seconds(60);  // after the last one, for a good reason
+constexpr Duration kReaderPause = seconds(5);      // before a reader that has ended is started again
 constexpr std::size_t kMostWaiting = 64;
 
 using Devices = std::vector<DeviceRecord>;
@@ -157,7 +157,7 @@ private:
     bool is_settled_ = false;  // it knows what was stored before it writes anything
     OwnState own_;
     Instant next_heartbeat_;
-    Instant interaction_gate_ = MonoClock::now();
+    Instant early_heartbeat_ = MonoClock::now();
     std::optional<Timestamp> published_interaction_;
 };
 
@@ -210,8 +210,9 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
         if (ended) co_return *std::move(ended);
         if (back.has_changed()) {
             back.get_and_mark();
-            devices_away = false;                // a list that is as before doesn't come again
-            next_heartbeat_ = MonoClock::now();  // others may have missed this device where it was
+            devices_away = false;  // a list that is as before doesn't come again
+            // Others may have missed this device where it was. But each container brings a network, too.
+            next_heartbeat_ = std::min(next_heartbeat_, early_heartbeat_);
         }
         co_await finish_turn();
     }
@@ -399,7 +400,7 @@ Task<EngineResult<void>> FleetLoop::write_heartbeat(Timestamp now, bool forced) 
 
     const Instant start = MonoClock::now();
     const bool is_due = forced || start >= next_heartbeat_ ||
-                        (interaction != published_interaction_ && start >= interaction_gate_);
+                        (interaction != published_interaction_ && start >= early_heartbeat_);
     if (!is_due) co_return EngineResult<void>();
     const auto written = co_await writes_.run(
         "heartbeat", forced, cloud::heartbeat(account_.repository, account_.local.id, now, interaction));
@@ -407,7 +408,7 @@ Task<EngineResult<void>> FleetLoop::write_heartbeat(Timestamp now, bool forced) 
     if (!*written) co_return *written;
     published_interaction_ = interaction;
     next_heartbeat_ = async::later(MonoClock::now(), kHeartbeatPeriod);
-    interaction_gate_ = async::later(MonoClock::now(), kInteractionGate);
+    early_heartbeat_ = async::later(MonoClock::now(), kEarlyHeartbeat);
     co_return *written;
 }
 
