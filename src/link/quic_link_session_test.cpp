@@ -325,6 +325,16 @@ Task<> age() {
     EXPECT_EQ(end.kind, LinkError::TimedOut);
     EXPECT_NEAR(seconds_since(gone), 45, 1.1);
     EXPECT_EQ(one->connected(devices.id(2)), nullptr);
+
+    // One whose program has ended isn't waited for: it may be back already, at another port.
+    devices.network.plug_in(2);
+    link = co_await one->ensure_connected(devices.id(2), false);
+    devices.network.crash(2);
+    const async::Instant crashed = async::MonoClock::now();
+    const auto sent = co_await (*link)->send(v1::TerminalStop());
+    EXPECT_TRUE(sent);
+    end = co_await (*link)->closed();
+    EXPECT_LT(seconds_since(crashed), 4);
 }
 
 TEST(QuicLinkSession, KeepsLinksThatAreUsedAndNoOthers) {

@@ -114,7 +114,7 @@ bool Endpoint::receive() {
     for (int count = 0; count < kDatagramsInOneTurn; ++count) {  // an empty one is work, too
         const auto burst = port_->receive();
         if (!burst) return false;
-        if (burst->refused) refused(burst->peer);
+        if (burst->refused) refused(*burst);
         for (std::size_t at = 0; at < burst->bytes.size(); at += burst->size, ++count) {
             Burst datagram = *burst;
             datagram.bytes = burst->bytes.subspan(at, std::min(burst->size, burst->bytes.size() - at));
@@ -132,9 +132,10 @@ std::vector<Connection*> Endpoint::connections_to(const Address& address) const 
     return result;
 }
 
-void Endpoint::refused(const Address& address) {
-    for (Connection* connection : connections_to(address)) {
+void Endpoint::refused(const Burst& datagram) {
+    for (Connection* connection : connections_to(datagram.peer)) {
         if (connection->is_handshaking()) connection->refuse();
+        if (datagram.closed) connection->refused_ = async::MonoClock::now();
     }
 }
 

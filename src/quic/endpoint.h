@@ -65,7 +65,7 @@ private:
     void drop_ended();
     void take(const Burst& datagram);
     std::vector<Connection*> connections_to(const Address& address) const;
-    void refused(const Address& address);
+    void refused(const Burst& datagram);
     void begin(const Burst& datagram);
     struct Handshakes {
         std::size_t all = 0;

@@ -55,7 +55,8 @@ void read_control(const cmsghdr& part, Burst& burst) {
         burst.congestion = value_of<int>(part) & kCongestionBits;
     } else if (is(IPPROTO_IP, IP_RECVERR) || is(IPPROTO_IPV6, IPV6_RECVERR)) {
         const auto error = value_of<sock_extended_err>(part).ee_errno;
-        burst.refused = error == ECONNREFUSED || error == EHOSTUNREACH || error == ENETUNREACH;
+        burst.closed = error == ECONNREFUSED;
+        burst.refused = burst.closed || error == EHOSTUNREACH || error == ENETUNREACH;
     }
 }
 

@@ -21,6 +21,7 @@ struct Burst {
     std::size_t size = 0;
     std::uint8_t congestion = 0;  // the mark that routers set instead of dropping (ECN, RFC 3168)
     bool refused = false;         // an ICMP error in place of bytes: nobody listens there
+    bool closed = false;          // and that is so since nobody has the port any more
 
     ByteView first() const { return bytes.first(std::min(size, bytes.size())); }
 };

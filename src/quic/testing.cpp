@@ -19,6 +19,7 @@ struct Datagram {
     Bytes bytes;
     std::uint8_t congestion = 0;
     async::Instant due;
+    bool closed = false;  // in place of bytes: nobody has the port any more
 };
 
 // What is under way to one device, in order of arrival.
@@ -60,6 +61,7 @@ struct Device {
 
     Address address;
     bool is_there = true;
+    bool has_crashed = false;
     bool behind_router = false;
     std::map<Address, async::Instant> spoken_to;
     Arriving datagrams;
@@ -110,6 +112,8 @@ public:
         const auto to = network_->devices.find(burst.peer);
         if (!own_->is_there) return true;
         own_->spoken_to[burst.peer] = async::MonoClock::now();
+        if (to != network_->devices.end() && to->second->has_crashed)
+            own_->datagrams.push({burst.peer, {}, 0, async::MonoClock::now() + network_->line.delay, true});
         if (to == network_->devices.end() || !to->second->is_there || !to->second->hears(own_->address))
             return true;
         for (std::size_t at = 0; at < burst.bytes.size(); at += burst.size) {
@@ -128,7 +132,8 @@ public:
     std::optional<Burst> receive() override {
         const Datagram* datagram = own_->datagrams.take();
         if (!datagram) return std::nullopt;
-        return Burst{datagram->from, datagram->bytes, datagram->bytes.size(), datagram->congestion};
+        return Burst{datagram->from,       datagram->bytes,  datagram->bytes.size(),
+                     datagram->congestion, datagram->closed, datagram->closed};
     }
 
     async::Task<> readable() override { return own_->datagrams.readable(); }
@@ -198,6 +203,11 @@ Address MemoryNetwork::address(int device) {
 
 void MemoryNetwork::unplug(int device) {
     state_->devices.at(address(device))->is_there = false;
+}
+
+void MemoryNetwork::crash(int device) {
+    unplug(device);
+    state_->devices.at(address(device))->has_crashed = true;
 }
 
 void MemoryNetwork::plug_in(int device) {

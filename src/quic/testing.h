@@ -37,6 +37,9 @@ public:
 
     // From now on nothing reaches it or comes from it, as if it had crashed or lost its network.
     void unplug(int device);
+
+    // The same, but its machine is there and tells whoever sends there that nobody has the port any more.
+    void crash(int device);
     void plug_in(int device);
 
     // From now on it hears, as behind most routers, nobody on its own network and only those elsewhere whom
