@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 constexpr Duration kWriteLimit = 20s;
 constexpr Duration kProbeWriteLimit = 15s;
 constexpr Duration kTick = 1s;
-constexpr Duration kPatience = 2s;  // with a peer that is said to have gone
+constexpr Duration kPatience = 2s;  // with a peer that has perhaps gone
 constexpr Duration kAddressCheck = 5s;
 constexpr Duration kGoodbyeLimit = 1s;
 constexpr std::size_t kMostHeaders = 16;  // of streams that have not told their name yet
@@ -214,7 +214,7 @@ async::Task<LinkError> ActiveLink::keep_alive() {
     async::Interval ticks(kTick);
     for (;;) {
         co_await ticks.tick();
-        if (connection_->is_refused()) {
+        if (connection_->is_doubtful()) {
             const bool is_there = co_await connection_->answers(kPatience);
             if (!is_there) co_return LinkError(LinkError::TimedOut);
         }

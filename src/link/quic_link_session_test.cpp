@@ -302,7 +302,7 @@ TEST(QuicLinkSession, LooksOnceForAllWhoWait) {
 // ---- How links live and end ----
 
 Task<> age() {
-    LinkedDevices devices(2);
+    LinkedDevices devices(3);
     const Session one = co_await devices.join(1);
     const Session other = co_await devices.join(2);
     auto link = co_await one->ensure_connected(devices.id(2), false);
@@ -335,6 +335,20 @@ Task<> age() {
     EXPECT_TRUE(sent);
     end = co_await (*link)->closed();
     EXPECT_LT(seconds_since(crashed), 4);
+
+    // Nor is one that goes on with another address, unless it has dialled.
+    const Session third = co_await devices.join(3);
+    link = co_await one->ensure_connected(devices.id(3), false);
+    const LinkLease third_lease = (*link)->lease();
+    devices.network.move(1, 8);
+    co_await async::sleep(20s);
+    EXPECT_TRUE((*link)->is_open());
+    devices.network.move(3, 9);
+    const async::Instant moved = async::MonoClock::now();
+    end = co_await (*link)->closed();
+    co_await async::sleep(100ms);
+    EXPECT_FALSE(third->connected(devices.id(1)));
+    EXPECT_LT(seconds_since(moved), 4);
 }
 
 TEST(QuicLinkSession, KeepsLinksThatAreUsedAndNoOthers) {
@@ -403,6 +417,50 @@ Task<> need_again(int crashed) {
     EXPECT_TRUE(again) << again.error().text();
     EXPECT_LT(seconds_since(back), 5);
     EXPECT_TRUE(other->session->connected(devices.id(stays)));
+}
+
+Task<> send_for_ever(quic::Stream stream) {
+    const Bytes block(1 << 16);
+    while (co_await quic::write_all(stream, block)) {
+    }
+}
+
+Task<> read_for_ever(quic::Stream stream) {
+    Bytes block(1 << 16);
+    while (co_await quic::read_all(stream, block) == block.size()) {
+    }
+}
+
+// A sender that fills the line can hardly ask anything until it hears from the other one.
+Task<> come_back_while_busy(int away, int sender, bool moves) {
+    LinkedDevices devices(2, {.delay = 3ms, .bytes_a_second = 1'000'000});
+    const Session one = co_await devices.join(1, kTerminals);
+    const Session other = co_await devices.join(2, kTerminals);
+    auto terminals = other->claim_feature(LinkFeature::Terminal, true);
+    const auto link = co_await one->ensure_connected(devices.id(2), false);
+    auto stream = co_await (*link)->open_stream("term_1");
+    auto there = co_await terminals->next();
+    auto event = co_await (*there)->route.next();  // the greeting
+    event = co_await (*there)->route.next();
+    quic::Stream* ends[] = {&stream->bytes(), &std::get<DataStream>(**event).bytes()};
+    const auto sending = async::start(send_for_ever(*ends[sender - 1]));
+    const auto reading = async::start(read_for_ever(*ends[2 - sender]));
+
+    co_await async::sleep(1s);
+    devices.network.unplug(away);
+    co_await async::sleep(10s);
+    devices.network.plug_in(away);
+    if (moves) devices.network.move(away, 8);
+    co_await async::sleep(15s);
+    EXPECT_TRUE((*link)->is_open()) << away << sender << moves;
+}
+
+TEST(QuicLinkSession, KeepsABusyLinkThatWasOutOfReach) {
+    for (const int sender : {1, 2}) {
+        run(come_back_while_busy(1, sender, true));
+        run(come_back_while_busy(1, sender, false));
+        run(come_back_while_busy(2, sender, false));
+    }
 }
 
 TEST(QuicLinkSession, ReplacesALinkWhosePeerIsGone) {

@@ -362,6 +362,7 @@ void Connection::send_close(const CloseFrame& frame) {
     if (size <= 0) return;
     farewell_.assign(packet.begin(), packet.begin() + size);
     switchboard_->send({address_of(to.path.remote), farewell_, farewell_.size()});
+    if (elsewhere_) switchboard_->send({*elsewhere_, farewell_, farewell_.size()});
 }
 
 // All ways to end lead through here: whoever waits for anything of this connection wakes. Its ids stay known

@@ -54,9 +54,10 @@ public:
     // When bytes of a stream last came, or an acknowledgement of ours.
     async::Instant last_heard() const { return last_heard_; }
 
-    // Whether the peer's machine has said since then that nobody has its port any more. Anybody could say so:
-    // ask the peer.
-    bool is_refused() const { return refused_ > last_heard_; }
+    // Whether since then the peer's machine has said that nobody has its port any more, or packets have come
+    // from elsewhere: one that was dialled can't move (RFC 9000, section 9). Anybody could do both, so ask
+    // it.
+    bool is_doubtful() const { return doubted_ > last_heard_; }
 
     const std::optional<End>& end() const { return end_; }
     auto ended() {
@@ -178,7 +179,8 @@ private:
     std::uint64_t withheld_ = 0;  // what a peer that isn't admitted has sent: its window stays closed
     async::Instant last_heard_;   // something that only the peer can have sent
     bool was_heard_ = false;      // in the datagram at hand
-    async::Instant refused_;
+    async::Instant doubted_;
+    std::optional<Address> elsewhere_;  // from where packets have come, too
     std::optional<Question> question_;
     async::WaitList changed_;
 

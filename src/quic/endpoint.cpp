@@ -135,7 +135,7 @@ std::vector<Connection*> Endpoint::connections_to(const Address& address) const 
 void Endpoint::refused(const Burst& datagram) {
     for (Connection* connection : connections_to(datagram.peer)) {
         if (connection->is_handshaking()) connection->refuse();
-        if (datagram.closed) connection->refused_ = async::MonoClock::now();
+        if (datagram.closed) connection->doubted_ = async::MonoClock::now();
     }
 }
 
@@ -146,6 +146,10 @@ void Endpoint::take(const Burst& datagram) {
                                       Switchboard::kIdSize) != 0)
         return;
     if (Connection* connection = switchboard_->find({id.dcid, id.dcidlen})) {
+        if (datagram.peer != connection->entry_.place) {
+            connection->elsewhere_ = datagram.peer;
+            connection->doubted_ = async::MonoClock::now();
+        }
         connection->receive(datagram);
     } else if ((datagram.bytes[0] & kLongHeader) != 0) {
         begin(datagram);
