@@ -5,7 +5,6 @@
 #include "model/ids.h"
 
 #include <map>
-#include <optional>
 #include <vector>
 
 namespace pelisto::link {

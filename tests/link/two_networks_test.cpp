@@ -73,11 +73,16 @@ Task<> live(const testing::OwnNetwork& here, const testing::OwnNetwork& there) {
     EXPECT_LT(seconds_since(start), 1);
 }
 
+// Makes two networks, and leaves this thread in the second one. Fails where the system lets nobody do that.
+bool connect_networks(testing::OwnNetwork& there, testing::OwnNetwork& here) {
+    return there.enter_new() && here.enter_new() && there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24");
+}
+constexpr const char* kNoNetworks = "this system lets nobody make networks of his own";
+
 TEST(TwoNetworks, HoldOneLink) {
     testing::OwnNetwork there;
     testing::OwnNetwork here;
-    if (!there.enter_new() || !here.enter_new() || !there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24"))
-        GTEST_SKIP() << "this system lets nobody make networks of his own";
+    if (!connect_networks(there, here)) GTEST_SKIP() << kNoNetworks;
     async::Loop loop;
     loop.run(live(here, there));
 }
@@ -97,10 +102,9 @@ Task<> send_past_one_that_is_gone() {
 TEST(TwoNetworks, LoseNothingForOneThatIsGone) {
     testing::OwnNetwork there;
     testing::OwnNetwork here;
-    if (!there.enter_new() || !here.enter_new() ||
-        !there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24") ||
+    if (!connect_networks(there, here) ||
         !testing::run("ip ntable change name arp_cache dev cable retrans 10 mcast_probes 1"))
-        GTEST_SKIP() << "this system lets nobody make networks of his own";
+        GTEST_SKIP() << kNoNetworks;
     async::Loop().run(send_past_one_that_is_gone());
 }
 
@@ -108,10 +112,8 @@ TEST(TwoNetworks, LoseNothingForOneThatIsGone) {
 TEST(TwoNetworks, KeepNothingThatAnInterfaceDrops) {
     testing::OwnNetwork there;
     testing::OwnNetwork here;
-    if (!there.enter_new() || !here.enter_new() ||
-        !there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24") ||
-        !testing::run("ip link set cable mtu 1300"))
-        GTEST_SKIP() << "this system lets nobody make networks of his own";
+    if (!connect_networks(there, here) || !testing::run("ip link set cable mtu 1300"))
+        GTEST_SKIP() << kNoNetworks;
     async::Loop loop;
     const auto port = there.in([] { return quic::open_port(); }).value();
     const Bytes large(1'400);
@@ -135,10 +137,9 @@ Task<> find_with_a_port_that_was_taken() {
 TEST(TwoNetworks, FindWhoIsNearWhoeverHadThePort) {
     testing::OwnNetwork there;
     testing::OwnNetwork here;
-    if (!there.enter_new() || !here.enter_new() ||
-        !there.lay_cable("cable", "10.77.0.1/24", "10.77.0.2/24") ||
+    if (!connect_networks(there, here) ||
         !testing::run("echo 47174 47179 >/proc/sys/net/ipv4/ip_local_port_range"))
-        GTEST_SKIP() << "this system lets nobody make networks of his own";
+        GTEST_SKIP() << kNoNetworks;
     async::Loop loop(async::Loop::Time::Virtual);
     loop.run(find_with_a_port_that_was_taken());
     for (int i = 0; i < 20; ++i) {
