@@ -69,7 +69,8 @@ Task<EngineResult<void>> show_in_tray(async::WatchReader<ipc::StateDocument> doc
         clicks.try_send(request);
     };
     const auto ended = co_await async::select(
-        platform::show_status_icon(status.subscribe(), std::move(sign), clicked),
+        platform::show_status_icon(status.subscribe(), std::move(sign), {"Sync Manager", "Pelisto'yu aç"},
+                                   clicked),
         carry_out(std::move(requests), std::move(commands)), follow(std::move(document), status));
     const auto* reason = std::get_if<0>(&ended);
     if (!reason) co_return EngineResult<void>();

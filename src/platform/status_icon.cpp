@@ -1,6 +1,8 @@
 #include "platform/status_icon.h"
 
+#include "base/environment.h"
 #include "platform/session_bus.h"
+#include "platform/status_menu.h"
 
 #include <algorithm>
 #include <chrono>
@@ -18,6 +20,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr const char* kPath = "/StatusNotifierItem";
+constexpr const char* kMenuPath = "/StatusNotifierItem/Menu";
 constexpr const char* kInterface = "org.kde.StatusNotifierItem";
 constexpr BusMethod kRegister{"org.kde.StatusNotifierWatcher", "/StatusNotifierWatcher",
                               "org.kde.StatusNotifierWatcher", "RegisterStatusNotifierItem"};
@@ -77,6 +80,10 @@ int tell_no_menu(sd_bus*, const char*, const char*, const char*, sd_bus_message*
     return sd_bus_message_append(answer, "b", 0);
 }
 
+int tell_menu(sd_bus*, const char*, const char*, const char*, sd_bus_message* answer, void*, sd_bus_error*) {
+    return sd_bus_message_append(answer, "o", kMenuPath);
+}
+
 template <IconClick kClick>
 int take_click(sd_bus_message* call, void* icon, sd_bus_error*) {
     static_cast<Icon*>(icon)->clicked(kClick);
@@ -107,6 +114,16 @@ constexpr sd_bus_vtable kMembers[]{
     SD_BUS_SIGNAL("NewStatus", "s", 0),
     SD_BUS_VTABLE_END,
 };
+
+constexpr sd_bus_vtable kMenuMember =
+    SD_BUS_PROPERTY("Menu", "o", tell_menu, 0, SD_BUS_VTABLE_PROPERTY_CONST);
+
+// GNOME shows no icon without a menu. Plasma would no longer tell the right click if there were one.
+bool is_menu_needed() {
+    const std::string desktops =
+        environment_variable("XDG_CURRENT_DESKTOP").value_or("");  // as "ubuntu:GNOME"
+    return (':' + desktops + ':').contains(":GNOME:");
+}
 
 void tell(SessionBus& bus, const char* news, const char* state = nullptr) {
     sd_bus_message* signal = nullptr;
@@ -145,13 +162,24 @@ Task<> follow(SessionBus& bus, async::WatchReader<IconStatus>& status, Icon& ico
 }  // namespace
 
 Task<std::error_code> show_status_icon(async::WatchReader<IconStatus> status, std::filesystem::path picture,
-                                       std::function<void(IconClick)> clicked) {
+                                       IconClickNames names, std::function<void(IconClick)> clicked) {
     auto bus = SessionBus::open();
     if (!bus) co_return bus.error();
     Icon icon(picture, std::move(clicked));
     icon.status = status.get_and_mark();
+    std::vector<sd_bus_vtable> members(std::begin(kMembers), std::end(kMembers));
+    std::vector<MenuEntry> menu{{names[0], [&icon] { icon.clicked(IconClick::Left); }},
+                                {names[1], [&icon] { icon.clicked(IconClick::Right); }}};
+    SystemResult<BusSlot> menu_object;
+    if (is_menu_needed()) {
+        members.insert(members.end() - 1, kMenuMember);
+        menu_object = offer_menu(*bus, kMenuPath, menu);
+        if (!menu_object) co_return menu_object.error();
+    }
+
     sd_bus_slot* slot = nullptr;
-    const int offered = sd_bus_add_object_vtable(bus->handle(), &slot, kPath, kInterface, kMembers, &icon);
+    const int offered =
+        sd_bus_add_object_vtable(bus->handle(), &slot, kPath, kInterface, members.data(), &icon);
     if (offered < 0) co_return std::error_code(-offered, std::generic_category());
     const BusSlot object(slot);
 

@@ -3,6 +3,7 @@
 #include "async/task.h"
 #include "async/watch.h"
 
+#include <array>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -13,6 +14,9 @@ namespace pelisto::platform {
 
 enum class IconClick : std::uint8_t { Left, Right };
 
+// What each of them does, for a menu.
+using IconClickNames = std::array<std::string, 2>;
+
 struct IconStatus {
     std::string tooltip;
     bool needs_attention = false;  // until the person has seen to it
@@ -22,9 +26,10 @@ struct IconStatus {
 
 // Shows an icon in the notification area of the desktop (a StatusNotifierItem) and tells its clicks, until it
 // is dropped. Where nobody shows such icons it waits for somebody who does. Ends with the reason where there
-// is no session, and with the session. Without the file of its picture, it looks like any program.
+// is no session, and with the session. Without the file of its picture, it looks like any program. GNOME
+// shows a menu of the clicks in their place.
 async::Task<std::error_code> show_status_icon(async::WatchReader<IconStatus> status,
-                                              std::filesystem::path picture,
+                                              std::filesystem::path picture, IconClickNames names,
                                               std::function<void(IconClick)> clicked);
 
 }  // namespace pelisto::platform

@@ -25,7 +25,7 @@ Task<> live_in_a_session(std::optional<testing::TestBus>& session) {
     async::Watch<IconStatus> status({"Pelisto"});
     std::vector<IconClick> clicks;
     const auto show = [&] {
-        return async::start(show_status_icon(status.subscribe(), picture,
+        return async::start(show_status_icon(status.subscribe(), picture, {"Small", "Large"},
                                              [&clicks](IconClick click) { clicks.push_back(click); }));
     };
     auto icon = show();
@@ -75,6 +75,36 @@ TEST(StatusIcon, IsShownWhileThereIsADesktopForIt) {
     std::optional<testing::TestBus> session(std::in_place);
     Loop loop;
     loop.run(live_in_a_session(session));
+}
+
+Task<> read_menus() {
+    const std::vector<std::string> menu{"1 label Small", "2 label Large"};
+    const std::pair<const char*, std::vector<std::string>> desktops[]{
+        {"GNOME", menu}, {"ubuntu:GNOME", menu}, {"GNOME-Classic:GNOME", menu}, {"KDE", {}}, {"XFCE", {}}};
+    testing::TestNotificationArea area;
+    co_await area.appear();
+    async::Watch<IconStatus> status({"Pelisto"});
+    for (const auto& [desktop, entries] : desktops) {
+        ::setenv("XDG_CURRENT_DESKTOP", desktop, 1);
+        std::vector<IconClick> clicks;
+        const auto icon =
+            async::start(show_status_icon(status.subscribe(), "", {"Small", "Large"},
+                                          [&clicks](IconClick click) { clicks.push_back(click); }));
+        co_await area.take_icon();
+        EXPECT_EQ(co_await area.menu(), entries) << desktop;
+        if (entries.empty()) continue;
+        co_await area.choose(2);
+        co_await area.choose(1);
+        co_await area.choose(3);  // as of a menu that has changed
+        EXPECT_EQ(clicks, (std::vector{IconClick::Right, IconClick::Left})) << desktop;
+    }
+    ::unsetenv("XDG_CURRENT_DESKTOP");
+}
+
+// Which shows no icon without one. On Plasma one would take the right click.
+TEST(StatusIcon, HasAMenuOnGnomeAlone) {
+    const testing::TestBus session;
+    Loop().run(read_menus());
 }
 
 }  // namespace

@@ -75,4 +75,46 @@ Task<> TestNotificationArea::click(IconClick button) {
     EXPECT_TRUE(answer);
 }
 
+BusMessage TestNotificationArea::call_menu(const char* method) {
+    return service_.bus().call({icon_.program.c_str(), menu_.c_str(), "com.canonical.dbusmenu", method});
+}
+
+Task<std::vector<std::string>> TestNotificationArea::menu() {
+    std::vector<std::string> entries;
+    const auto path = co_await property("Menu");
+    if (!path) co_return entries;
+    const char* text = "";
+    EXPECT_GT(sd_bus_message_read(path->get(), "v", "o", &text), 0);
+    menu_ = text;
+
+    // First what there is, then what it is called.
+    BusMessage question = call_menu("GetLayout");
+    sd_bus_message_append(question.get(), "iias", 0, -1, 2, "type", "children-display");
+    const auto layout = co_await service_.bus().ask(std::move(question));
+    const char* name = "";
+    int id = 0;
+    int first = 0;
+    int second = 0;
+    EXPECT_GT(sd_bus_message_read(layout.value().get(), "u(ia{sv}av)", nullptr, &id, 1, &name, "s", &text, 2,
+                                  "(ia{sv}av)", &first, 1, &name, "s", &text, 0, "(ia{sv}av)", &second, 1,
+                                  &name, "s", &text, 0),
+              0);
+    question = call_menu("GetGroupProperties");
+    sd_bus_message_append(question.get(), "aias", 2, first, second, 0);
+    const auto properties = co_await service_.bus().ask(std::move(question));
+    sd_bus_message_enter_container(properties.value().get(), 'a', "(ia{sv})");
+    while (sd_bus_message_read(properties->get(), "(ia{sv})", &id, 1, &name, "s", &text) > 0)
+        entries.push_back(std::to_string(id) + ' ' + name + ' ' + text);
+    co_return entries;
+}
+
+Task<> TestNotificationArea::choose(int entry) {
+    for (const char* event : {"opened", "clicked", "closed"}) {
+        BusMessage question = call_menu("Event");
+        sd_bus_message_append(question.get(), "isvu", entry, event, "i", 0, 0);
+        const auto answer = co_await service_.bus().ask(std::move(question));
+        EXPECT_TRUE(answer);
+    }
+}
+
 }  // namespace pelisto::platform::testing

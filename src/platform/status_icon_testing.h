@@ -5,6 +5,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 #include <systemd/sd-bus.h>
 
@@ -29,6 +30,10 @@ public:
     async::Task<std::string> text(const char* property);
     async::Task<> click(IconClick button);
 
+    // The two entries of the icon's menu, read as GNOME does. Nothing where it has none.
+    async::Task<std::vector<std::string>> menu();
+    async::Task<> choose(int entry);  // of the menu that was read, from 1
+
 private:
     struct Address {
         std::string program;
@@ -41,11 +46,13 @@ private:
         SD_BUS_VTABLE_END};
 
     BusMessage call(const char* interface, const char* method);
+    BusMessage call_menu(const char* method);
     async::Task<SystemResult<BusMessage>> property(const char* name);
 
     TestService service_;
     std::pair<async::Sender<Address>, async::Receiver<Address>> waiting_ = async::queue<Address>(10);
     Address icon_;
+    std::string menu_;  // its path
     async::Notify tooltip_changed_;
     async::Notify status_changed_;
     BusSlot tooltips_;
