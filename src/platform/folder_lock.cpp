@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "platform/descriptor.h"
 #include "platform/end_programs.h"
+#include "platform/login_session.h"
 
 #include <algorithm>
 #include <chrono>
@@ -65,24 +66,16 @@ async::Task<SystemResult<void>> lock(const Descriptor& file) {
     }
 }
 
-// What tells one log-in of a person from another.
-template <typename Variables>
-std::string session(const Variables& value_of) {
-    return value_of("XDG_SESSION_ID")
-        .or_else([&] { return value_of("DBUS_SESSION_BUS_ADDRESS"); })
-        .value_or("");
-}
-
-// With which the process was started. Nothing if we may not see that.
-std::optional<std::string> session_of(pid_t process) {
+// Nothing if we may not see that of the process.
+std::optional<LoginSession> session_of(pid_t process) {
     const auto text = read_file("/proc/" + std::to_string(process) + "/environ", kLargestEnvironment);
     if (!text || text->empty()) return std::nullopt;
-    return session([&](const std::string& name) -> std::optional<std::string> {
+    return login_session([&](const std::string& name) -> std::string {
         for (const auto variable : std::views::split(*text, '\0')) {
             const std::string_view line(variable);
             if (line.starts_with(name + '=')) return std::string(line.substr(name.size() + 1));
         }
-        return std::nullopt;
+        return "";
     });
 }
 
@@ -101,7 +94,9 @@ async::Task<> end_owner_of_other_session(std::filesystem::path folder) {
     const Descriptor file(::open((folder / kLockFile).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
     const auto owner = file ? owner_of(file) : std::nullopt;
     const auto its_session = owner ? session_of(*owner) : std::nullopt;
-    if (!its_session || *its_session == session(environment_variable)) co_return;
+    const auto here = login_session(
+        [](const std::string& name) { return environment_variable(name.c_str()).value_or(""); });
+    if (!its_session || is_same(*its_session, here)) co_return;
     log::info(kTarget, "Taking over from another session", {{"process", *owner}});
     co_await end_process(*owner);
 }
