@@ -557,15 +557,17 @@ Task<> pass_data() {
     const auto control = co_await (*connection)->open(quic::Direction::Both);
     co_await quic::write_all(*control, frame(1, hello(1)));
     auto there = co_await terminals->next();
-    auto stream = co_await DataStream::open(*connection, "term_1");
+    auto stream = co_await (*connection)->open(quic::Direction::Both);
+    const std::string_view header("PLF1\0\6term_1", 12);  // as devices that others have built write it
+    co_await quic::write_all(*stream, Bytes(header.begin(), header.end()));
     auto event = co_await (*there)->route.next();  // the greeting
     event = co_await (*there)->route.next();
     auto& arrived = std::get<DataStream>(**event);
 
     // In either direction.
     Bytes byte(1);
-    for (quic::Stream* from : {&stream->bytes(), &arrived.bytes()}) {
-        quic::Stream* to = from == &arrived.bytes() ? &stream->bytes() : &arrived.bytes();
+    for (quic::Stream* from : {&*stream, &arrived.bytes()}) {
+        quic::Stream* to = from == &arrived.bytes() ? &*stream : &arrived.bytes();
         for (int i = 0; i < 10; ++i) {
             co_await quic::write_all(*from, Bytes(1));
             co_await quic::read_all(*to, byte);

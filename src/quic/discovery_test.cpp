@@ -4,7 +4,9 @@
 #include "quic/testing.h"
 #include "quic/udp_socket.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 
 namespace pelisto::quic {
 namespace {
@@ -33,6 +35,26 @@ TEST(Discovery, OnlyWhoKnowsTheKeyRecognisesAnAnnouncement) {
         EXPECT_FALSE(other && other->means(device)) << i;
     }
     EXPECT_FALSE(Announcement::read(ByteView(bytes).first(30)));
+}
+
+// Devices that others have built send the same bytes.
+TEST(Discovery, KeepsTheFormThatOthersKnow) {
+    Key device;
+    std::ranges::copy(*from_hex("d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a"),
+                      device.begin());
+    for (const auto& [bytes, kind] : {
+             std::pair("504c443100c350000102030405060776eaccb7473ed4c1bc53be5d8a4f16e0",
+                       Announcement::Kind::Question),
+             std::pair("504c443101c3500001020304050607a6f52c6d4b799df9b838e5b88c945538",
+                       Announcement::Kind::Answer),
+         }) {
+        const auto heard = Announcement::read(*from_hex(bytes));
+        ASSERT_TRUE(heard);
+        EXPECT_EQ(heard->kind, kind);
+        EXPECT_EQ(heard->port, 50'000);
+        EXPECT_TRUE(heard->means(device));
+        EXPECT_EQ(to_hex(heard->bytes()), bytes);
+    }
 }
 
 Task<> find() {
@@ -123,10 +145,37 @@ Task<> find_on_this_machine() {
     EXPECT_TRUE(found) << found.error().text();
 }
 
+Task<> hear(UdpSocket& socket, Bytes call) {
+    Bytes heard(call.size());
+    while (heard != call) {  // others on this machine call, too
+        co_await socket.readable();
+        iovec part{heard.data(), heard.size()};
+        msghdr message{};
+        message.msg_iov = &part;
+        message.msg_iovlen = 1;
+        Address from;
+        socket.receive(from, message);
+    }
+}
+
+// They listen at the same place, too.
+Task<> call_whoever_listens(UdpSocket socket) {
+    const ip_mreqn group{{::inet_addr("239.255.80.76")}, {::htonl(INADDR_LOOPBACK)}, 0};
+    EXPECT_TRUE(socket.set(IPPROTO_IP, IP_ADD_MEMBERSHIP, group));
+    EXPECT_TRUE(socket.set(IPPROTO_IP, IP_MULTICAST_ALL, 0));  // or it hears all groups of this machine
+    EXPECT_TRUE(!socket.has_v6() || socket.set(IPPROTO_IPV6, IPV6_MULTICAST_ALL, 0));
+    const Bytes call = Announcement::make(Announcement::Kind::Question, 1, Key()).bytes();
+    const auto network = open_network();
+    network->neighbourhood->send(call);
+    const auto heard = co_await async::with_timeout(10s, hear(socket, call));
+    EXPECT_TRUE(heard);
+}
+
 TEST(Discovery, FindsAnotherProgramOfThisMachine) {
     Loop loop;
-    if (!UdpSocket::open(*Address::parse("0.0.0.0:47174"), UdpSocket::Sharing::Port))
-        GTEST_SKIP() << "somebody else has the port";
+    auto socket = UdpSocket::open(*Address::parse("0.0.0.0:47174"), UdpSocket::Sharing::Port);
+    if (!socket) GTEST_SKIP() << "somebody else has the port";
+    loop.run(call_whoever_listens(*std::move(socket)));
     loop.run(find_on_this_machine());
 }
 

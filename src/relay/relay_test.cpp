@@ -302,10 +302,10 @@ TEST(Relay, LeavesItsGuestsInPeace) {
     run(change_its_network());
 }
 
-// More than a stranger may say at once.
+// More than a stranger may say at once. Devices that others have built speak so, too, and older ones.
 Task<> ask_often() {
     Scene scene;
-    Endpoint device(seed(1), scene.network.join(1), quic::kRelayProtocol);
+    Endpoint device(seed(1), scene.network.join(1), "pelisto-relay/1");
     const auto relay = co_await device.dial(scene.relay->key(), {MemoryNetwork::address(kRelay)});
     for (int i = 0; i < 3'000; ++i) {
         const auto question = co_await async::with_timeout(1s, (*relay)->open(Direction::Both));
@@ -443,6 +443,12 @@ Task<> whole_life() {
 
 TEST(Relay, CanBeDroppedAtAnyMoment) {
     EXPECT_GT(async::testing::abandon_everywhere(whole_life, [] {}), 20);
+}
+
+TEST(RelayHeader, KeepsTheFormThatOthersKnow) {
+    Bytes bytes;
+    quic::RelayHeader{.to = {1, 2, 3, 4, 5, 6, 7, 8}, .from = {9, 10, 11, 12, 13, 14, 15, 16}}.write(bytes);
+    EXPECT_EQ(to_hex(bytes), "200102030405060708090a0b0c0d0e0f10");
 }
 
 TEST(RelayPlace, IsReadStrictly) {
