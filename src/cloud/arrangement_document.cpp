@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 
-#include <optional>
 #include <utility>
 
 namespace pelisto::cloud {
@@ -74,24 +73,19 @@ async::Task<CloudResult<DeviceArrangement>> change_arrangement(FirestoreFleetRep
                                                                std::uint64_t epoch,
                                                                std::vector<ArrangementOp> ops,
                                                                std::set<DeviceId> revoked) {
-    std::optional<std::optional<Timestamp>> decided_on;  // the update time of what an attempt has read
     const auto attempt = [&] {
         return repository.mutate_at(epoch, repository.arrangement_path(), MutationGuard::None,
                                     [&](const Document* document) -> CloudResult<Change> {
                                         const auto stored = snapshot_of(document);
                                         if (!stored) return std::unexpected(stored.error());
-                                        decided_on = stored->update_time;
                                         return change(*stored, ops, revoked, repository.device());
                                     });
     };
-    // The store also refuses what doesn't follow from its present document, so a refusal is only final if
-    // that is still the one that the attempt has read.
+    // The store also refuses what doesn't follow from its present document, and in trouble now this, now
+    // that. A refusal is only final if it stands.
     for (const Duration pause : kRetryPauses) {
         auto changed = co_await attempt();
         if (changed || changed.error() != CloudFailure::RuleDenied) co_return changed;
-        const auto stored = co_await read_arrangement(repository, epoch);
-        if (!stored) co_return std::unexpected(stored.error());
-        if (decided_on && *decided_on == stored->update_time) co_return changed;
         co_await async::sleep(pause);
     }
     co_return co_await attempt();

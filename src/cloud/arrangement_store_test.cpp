@@ -122,14 +122,14 @@ Task<> fail_to_send() {
         bool dropped;
     };
     const Case cases[] = {
-        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 2, true},  // while nothing is stored yet
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 10, true},  // while nothing is stored yet
         {kDevices, "UNAVAILABLE", "NetworkUnavailable", 503, 1, false},
         {kDevices, "", "NetworkUnavailable", 200, 1, false},
         {kDevices, "INVALID_ARGUMENT", "Unexpected", 400, 1, false},
-        {kDevices, "PERMISSION_DENIED", "RuleDenied", 403, 2, true},
+        {kDevices, "PERMISSION_DENIED", "NetworkUnavailable", 403, 2, false},
         {kRead, "", "NetworkUnavailable", 200, 1, false},
         {kCommit, "ABORTED", "Conflict", 409, 5, false},
-        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 2, true},
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 10, true},
         {kCommit, "INVALID_ARGUMENT", "Unexpected", 400, 1, true},
     };
     int row = 0;
@@ -173,7 +173,8 @@ Task<> change_meanwhile() {
     const auto store = co_await ada.open();
     EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 0}}}));
     ada.cloud.refuse(kRead, 403, "PERMISSION_DENIED");
-    EXPECT_TRUE(co_await store->sync_now()) << "what has not been read can't have been refused";
+    ada.cloud.refuse(kCommit, 403, "PERMISSION_DENIED", 2);
+    EXPECT_TRUE(co_await store->sync_now()) << "neither refusal stands";
 
     // The store refuses what doesn't follow from its present document. That says nothing about the edit.
     EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 1}}}));

@@ -11,6 +11,7 @@
 namespace pelisto::cloud {
 namespace {
 
+constexpr std::string_view kTarget = "pelisto_cloud::repository";
 constexpr Duration kOutage = std::chrono::seconds(10);
 constexpr Duration kProbeLimit = std::chrono::seconds(10);  // others wait for it, too
 
@@ -28,13 +29,23 @@ json::Value* member(json::Value& object, std::string_view key) {
     return object.find(key) ? &object[key] : nullptr;
 }
 
-// A list can end in an error after its answer has begun as a success.
+// A list can end in an error after its answer has begun as a success. One that is denied then is an outage,
+// too.
 std::optional<CloudFailure> failure_in(const json::Value& element) {
     const json::Value* error = element.find("error");
     if (!error) return std::nullopt;
     const json::Value* code = error->find("code");
     const auto* status = code ? code->as<std::int64_t>() : nullptr;
-    return classify(status ? static_cast<int>(*status) : 0, element, ErrorForm::DocumentStore);
+    const CloudFailure failed =
+        classify(status ? static_cast<int>(*status) : 0, element, ErrorForm::DocumentStore);
+    return failed == CloudFailure::RuleDenied ? CloudFailure::NetworkUnavailable : failed;
+}
+
+// By the rules, every good token may read all of its own account.
+bool is_read(const HttpRequest& request) {
+    const std::string url = request.url.text();
+    return request.method == HttpRequest::Method::Get || url.ends_with(":batchGet") ||
+           url.ends_with(":runQuery");
 }
 
 // The one answer to a read in a transaction.
@@ -133,9 +144,7 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask(std::uint64_t epoch, HttpR
         token = co_await async::start(session_->replace_token(epoch, *std::move(token)));
         if (!token) co_return std::unexpected(without_token(token.error(), is_signed_in()));
         answer = co_await ask_with(*std::move(token), std::move(request));
-        if (!answer && answer.error() == CloudFailure::Unauthorized) {
-            answer = std::unexpected(CloudFailure::NetworkUnavailable);
-        }
+        if (!answer && answer.error() == CloudFailure::Unauthorized) answer = std::unexpected(denied_read());
     }
     if (session_->epoch() != epoch) co_return std::unexpected(CloudFailure::Unauthorized);
     co_return answer;
@@ -149,10 +158,12 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask_with(std::string id_token,
     if (answer || answer.error() != CloudFailure::RuleDenied) co_return answer;
     const auto probed = co_await async::start(probe(std::move(id_token), known_->latest.number));
     if (!probed) co_return std::unexpected(probed.error());
-    auto again = co_await ask_once(std::move(request));
+    auto again = co_await ask_once(request);
     const bool counts = again || again.error() == CloudFailure::NetworkUnavailable ||
                         again.error() == CloudFailure::NotFound;  // as good an answer as any
-    co_return counts ? std::move(again) : std::move(answer);
+    if (counts) co_return again;
+    if (is_read(request)) co_return std::unexpected(denied_read());
+    co_return answer;
 }
 
 async::Task<CloudResult<HttpResponse>> Firestore::ask_once(HttpRequest request) const {
@@ -173,7 +184,18 @@ void Firestore::notice(bool is_away) const {
         return;
     }
     const auto since = std::exchange(known_->away_since, std::nullopt);
-    if (since && now - *since > kOutage) session_->comeback().tell();
+    if (!since || now - *since <= kOutage) return;
+    known_->denies_reads = false;
+    session_->comeback().tell();
+}
+
+// What it comes to. Whoever made the cloud may have forgotten its rules, and finds that in the log: once for
+// each outage.
+CloudFailure Firestore::denied_read() const {
+    if (!std::exchange(known_->denies_reads, true)) {
+        log::warn(kTarget, "The document store denies reads to a good token. Are its rules deployed?");
+    }
+    return CloudFailure::NetworkUnavailable;
 }
 
 // Asks for a document that may be read with every good token, whether it exists or not. One answer is for all
@@ -321,8 +343,7 @@ async::Task<> Firestore::rollback(std::uint64_t epoch, std::string transaction) 
     body["transaction"] = std::move(transaction);
     const auto answer = co_await send(epoch, request("documents:rollback", body));
     if (answer || answer.error() == CloudFailure::Unauthorized) co_return;
-    log::debug("pelisto_cloud::repository", "Firestore transaction rollback failed",
-               {{"error", answer.error().debug_text()}});
+    log::debug(kTarget, "Firestore transaction rollback failed", {{"error", answer.error().debug_text()}});
 }
 
 json::Value Firestore::update(std::string_view path, const DocumentFields& fields, json::Value precondition,

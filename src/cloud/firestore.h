@@ -67,13 +67,14 @@ private:
     HttpRequest request(std::string_view operation, const json::Value& body) const;
 
     // Adds the token, and another one if the store refuses that. A store that refuses both is as good as
-    // away: the fault is not the person's.
+    // away, as is one that denies a read to a good token: the fault is not the person's.
     async::Task<CloudResult<HttpResponse>> send(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask_with(std::string id_token, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask_once(HttpRequest request) const;
     async::Task<CloudResult<void>> probe(std::string id_token, int number_before) const;
     void notice(bool is_away) const;
+    CloudFailure denied_read() const;
 
     std::shared_ptr<FirebaseAuthSession> session_;
     std::string user_id_;
@@ -87,6 +88,7 @@ private:
     struct Known {
         bool has_transactions = true;  // as far as is known
         std::optional<async::Instant> away_since;
+        bool denies_reads = false;  // as the log has it
         async::Mutex probing;
         Probe latest;
     };

@@ -40,8 +40,7 @@ Task<> meet_refusals() {
     const std::string json = "{}";
     const std::string page = "\n<html>";
     for (const Case& each :
-         {Case{403, json, 404, "RuleDenied", 3, 403}, Case{403, json, 404, "RuleDenied", 3, 409},
-          Case{403, json, 404, "NetworkUnavailable", 3, 503}, Case{403, json, 200, "", 3},
+         {Case{403, json, 404, "NetworkUnavailable", 3, 403}, Case{403, json, 200, "", 3},
           Case{403, json, 500, "NetworkUnavailable", 2}, Case{403, json, 400, "NetworkUnavailable", 2, 403},
           Case{403, page, 403, "", 4}, Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3},
           Case{409, json, 0, "Conflict", 1}, Case{400, json, 0, "Unexpected", 1},
@@ -72,7 +71,7 @@ Task<> be_refused_together(TestFleet& fleet) {
     fleet.cloud().delay = [] { return std::chrono::seconds(1); };
     async::TaskSet<CloudResult<std::optional<Document>>> asking;
     for (int i = 0; i < 10; ++i) asking.spawn(store.get(fleet.session().epoch(), kDevice));
-    while (asking.size() > 0) EXPECT_EQ(failure_of(*(co_await asking.next()).value), "RuleDenied");
+    while (asking.size() > 0) EXPECT_EQ(failure_of(*(co_await asking.next()).value), "NetworkUnavailable");
     EXPECT_EQ(std::ranges::count(fleet.cloud().take_names(), kProbe), 1);
 }
 
@@ -80,8 +79,27 @@ TEST(Firestore, ProbesATokenOnceForAllWhoWereRefused) {
     play(be_refused_together);
 }
 
+// Everybody may read their own account, but not write all that they like.
+Task<> be_denied_twice(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
+    for (const char* name : {"POST documents:batchGet", "POST documents/apps/pelisto/users/ada:runQuery",
+                             "POST documents:commit", "POST documents:beginTransaction"}) {
+        fleet.cloud().refuse(name, 403, "PERMISSION_DENIED", 2);
+    }
+    EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice, "t")), "NetworkUnavailable");
+    EXPECT_EQ(failure_of(co_await store.query(epoch, store.account(), 7)), "NetworkUnavailable");
+    EXPECT_EQ(failure_of(co_await store.commit(epoch, {})), "RuleDenied");
+    EXPECT_EQ((co_await store.begin(epoch)).value(), std::nullopt);
+}
+
+TEST(Firestore, TakesADeniedReadForAnOutage) {
+    play(be_denied_twice);
+}
+
 // A fault in its rules, say. It is no reason to sign anybody out, however long it lasts.
 Task<> be_refused_for_an_hour(TestFleet& fleet) {
+    const LogCapture log;
     const Firestore store = fleet.device().firestore();
     const std::uint64_t epoch = fleet.session().epoch();
     const auto back = fleet.session().comeback().subscribe();
@@ -94,6 +112,8 @@ Task<> be_refused_for_an_hour(TestFleet& fleet) {
         co_await async::sleep(std::chrono::minutes(1));
     }
     EXPECT_LE(std::ranges::count(fleet.cloud().take_names(), "POST token"), 12);
+    EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("Are its rules deployed?")))
+        << "for whoever made the cloud";
     EXPECT_FALSE(back.has_changed());
     fleet.cloud().between = nullptr;
     EXPECT_TRUE(co_await store.get(epoch, kDevice));
@@ -275,7 +295,7 @@ Task<> list_documents(TestFleet& fleet) {
     // An answer that has begun well can still end in an error.
     for (const auto& [error, expected] :
          {std::pair(R"({"code":503,"status":"UNAVAILABLE"})", "NetworkUnavailable"),
-          std::pair(R"({"code":403,"status":"PERMISSION_DENIED"})", "RuleDenied"),
+          std::pair(R"({"code":403,"status":"PERMISSION_DENIED"})", "NetworkUnavailable"),
           std::pair("5", "Unexpected")}) {
         fleet.cloud().respond("POST documents/apps/pelisto/users/ada:runQuery",
                               {.body = R"([{"document":1},{"error":)" + std::string(error) + "}]"});

@@ -12,6 +12,7 @@
 
 #include <chrono>
 #include <memory>
+#include <random>
 #include <utility>
 
 #include <gmock/gmock.h>
@@ -275,6 +276,24 @@ Task<> outlive_an_outage(TestFleet& fleet) {
 }
 TEST(FleetEngine, IsWholeAgainRightAfterAnOutage) {
     cloud::testing::play(outlive_an_outage);
+}
+
+// A store in trouble denies now one request, now another.
+Task<> be_denied_now_and_then(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(1min);
+    fleet.cloud().between = [random = std::minstd_rand()](const small_cloud::Request&) mutable {
+        const small_cloud::Response denied{.status = 403, .body = "{}"};
+        return random() % 5 == 0 ? std::optional(denied) : std::nullopt;
+    };
+    auto health = desk.handle->health;
+    health.get_and_mark();
+    co_await async::sleep(1h);
+    EXPECT_FALSE(health.has_changed()) << "the same session all the time";
+}
+TEST(FleetEngine, GoesOnWhereSomeRequestsAreDenied) {
+    cloud::testing::play(be_denied_now_and_then);
 }
 
 Task<> raise_one_alert(TestFleet& fleet) {
