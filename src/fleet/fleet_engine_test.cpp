@@ -296,6 +296,28 @@ TEST(FleetEngine, GoesOnWhereSomeRequestsAreDenied) {
     cloud::testing::play(be_denied_now_and_then);
 }
 
+Task<> miss_one_list(TestFleet& fleet) {
+    Desk desk(fleet);
+    desk.set_level(80);
+    fleet.cloud().between = [](const small_cloud::Request& request) {
+        const bool is_hit = request.name.ends_with("/alerts");
+        return is_hit ? std::optional(small_cloud::Response{.status = 503}) : std::nullopt;
+    };
+    co_await desk.start();
+    auto asked = async::start(desk.handle->sync_now(1h));
+    co_await async::sleep(20min);
+    const auto devices = co_await cloud::list_devices(fleet.device(2));
+    EXPECT_GE(devices->front().fields.last_seen_at, async::utc_now() - 6min) << "it is there all the same";
+    EXPECT_LE(std::ranges::count(fleet.cloud().take_names(), "POST documents:commit"), 6);
+    EXPECT_EQ(desk.stored(kOwnBattery), "") << "it might have to raise an alert";
+    fleet.cloud().between = nullptr;
+    EXPECT_TRUE(co_await asked);
+    EXPECT_THAT(desk.stored(kOwnBattery), HasSubstr(R"("80")"));
+}
+TEST(FleetEngine, ShowsThatItIsThereWhileAListIsMissing) {
+    cloud::testing::play(miss_one_list);
+}
+
 Task<> raise_one_alert(TestFleet& fleet) {
     Desk desk(fleet);
     desk.set_level(23);

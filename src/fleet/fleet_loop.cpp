@@ -154,7 +154,7 @@ private:
     bool is_registered_ = false;
     bool knows_batteries_ = false;
     bool knows_alerts_ = false;
-    bool is_settled_ = false;  // it knows what was stored before it writes anything
+    bool is_settled_ = false;  // it knows what was stored, before it writes any reading
     OwnState own_;
     Instant next_heartbeat_;
     Instant early_heartbeat_ = MonoClock::now();
@@ -364,14 +364,15 @@ Task<Ended> FleetLoop::handle(CommandRequest request) {
 Task<> FleetLoop::finish_turn() {
     const Timestamp now = account_.repository.now();
     show(now);  // first, since a silent network holds up all that follows
-    if (!is_settled_) {
-        if (!knows_batteries_ || !knows_alerts_) co_return;
+    if (!is_registered_) co_return;
+    if (!is_settled_ && knows_batteries_ && knows_alerts_) {
         publications_.seed_alert_baseline();
         is_settled_ = true;
     }
     std::erase_if(waiting_, [](const event::Done& each) { return !each.wanted(); });
-    const bool forced = !waiting_.empty();
+    const bool forced = is_settled_ && !waiting_.empty();  // they wait on for all to be written
     EngineResult<void> heartbeat = co_await write_heartbeat(now, forced);
+    if (!is_settled_) co_return;
     EngineResult<void> batteries = co_await write_batteries(now, forced);
     for (event::Done& done : std::exchange(waiting_, {})) done.send(heartbeat ? batteries : heartbeat);
     co_await keep_alerts(now);
