@@ -66,6 +66,13 @@ struct Mutation {
     DocumentChange change{};
 };
 
+// The latest answer to those who follow the alerts, which they share (alerts in repository_reads.h).
+struct FollowedAlerts {
+    async::Mutex asking{};
+    async::Instant at = async::Instant::min();
+    CloudResult<std::vector<model::BatteryAlert>> answer{};
+};
+
 // The signed-in person's account in the document store, as this device sees it. A small value whose copies
 // share the session.
 //
@@ -100,6 +107,8 @@ public:
     std::set<std::string>& unreadable(std::string_view collection) const {
         return (*unreadable_)[std::string(collection)];
     }
+
+    FollowedAlerts& followed_alerts() const { return *followed_alerts_; }
 
     std::uint64_t epoch() const { return firestore_.session().epoch(); }
     CloudResult<void> check_epoch(std::uint64_t epoch) const;
@@ -181,6 +190,7 @@ private:
     model::DeviceId device_;
     std::shared_ptr<std::map<std::string, std::set<std::string>>> unreadable_ =
         std::make_shared<std::map<std::string, std::set<std::string>>>();
+    std::shared_ptr<FollowedAlerts> followed_alerts_ = std::make_shared<FollowedAlerts>();
 };
 
 // Before the second to the fifth attempt at something that others change too.

@@ -119,6 +119,30 @@ async::Task<CloudResult<std::optional<FleetCommand>>> read_command(FirestoreFlee
 
 // ---- Again and again ----
 
+namespace {
+
+// Two follow the alerts, and the store bills every document that it hands out. So an answer is for whoever
+// asks up to half an interval after it, be it a failure.
+async::Task<CloudResult<std::vector<BatteryAlert>>> ask_for_all(FirestoreFleetRepository repository,
+                                                                std::uint64_t epoch) {
+    FollowedAlerts& latest = repository.followed_alerts();
+    const async::Instant oldest = async::MonoClock::now() - kPollInterval / 2;
+    const auto turn = co_await latest.asking.lock();
+    if (latest.at < oldest) {
+        latest.answer = co_await read_alerts(repository, epoch);
+        latest.at = async::MonoClock::now();
+    }
+    co_return latest.answer;
+}
+
+// In a task of its own: who follows a list may not be asked for a while, and must not keep the other from it.
+async::Task<CloudResult<std::vector<BatteryAlert>>> share_alerts(FirestoreFleetRepository repository,
+                                                                 std::uint64_t epoch) {
+    co_return co_await async::start(ask_for_all(std::move(repository), epoch));
+}
+
+}  // namespace
+
 ListStream<DeviceRecord> devices(FirestoreFleetRepository repository) {
     return watch<DeviceRecord>(std::move(repository), read_devices);
 }
@@ -126,7 +150,12 @@ ListStream<BatterySource> batteries(FirestoreFleetRepository repository) {
     return watch<BatterySource>(std::move(repository), read_batteries);
 }
 ListStream<BatteryAlert> alerts(FirestoreFleetRepository repository) {
-    return watch<BatteryAlert>(std::move(repository), read_alerts);
+    // Each begins with what is stored now.
+    return watch<BatteryAlert>(std::move(repository), [has_begun = false](FirestoreFleetRepository its,
+                                                                          std::uint64_t epoch) mutable {
+        const auto read = std::exchange(has_begun, true) ? share_alerts : read_alerts;
+        return read(std::move(its), epoch);
+    });
 }
 
 }  // namespace pelisto::cloud

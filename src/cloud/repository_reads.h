@@ -42,7 +42,7 @@ async::Task<CloudResult<std::optional<model::FleetCommand>>> read_command(Firest
 
 // The whole collection, read every five seconds and told when it differs. NetworkUnavailable and Conflict
 // pass; any other failure ends the stream, as does a change of the account: with Unauthorized if there was no
-// list yet.
+// list yet. Two streams of alerts share what they read.
 ListStream<model::DeviceRecord> devices(FirestoreFleetRepository repository);
 ListStream<model::BatterySource> batteries(FirestoreFleetRepository repository);
 ListStream<model::BatteryAlert> alerts(FirestoreFleetRepository repository);

@@ -26,8 +26,9 @@ using testing::TestFleet;
 
 const std::string kDevices = "GET documents/apps/pelisto/users/ada/devices";
 
-// How many devices an item tells of, or its failure.
-std::string told(const std::optional<CloudResult<std::vector<DeviceRecord>>>& item) {
+// How many records an item tells of, or its failure.
+template <class T>
+std::string told(const std::optional<CloudResult<std::vector<T>>>& item) {
     if (!item) return "end";
     return *item ? std::to_string((*item)->size()) : failure_of(*item);
 }
@@ -183,6 +184,43 @@ Task<> leave_while_following(TestFleet& fleet) {
 
 TEST(RepositoryStreams, EndWithTheSignIn) {
     play(leave_while_following);
+}
+
+Task<std::string> next_of(ListStream<model::BatteryAlert>& one, ListStream<model::BatteryAlert>& other) {
+    const auto [first, second] = co_await async::join(one.next(), other.next());
+    co_return told(first) + ' ' + told(second);
+}
+
+// Each document that the store hands out is paid for.
+Task<> follow_alerts_twice(TestFleet& fleet) {
+    const FirestoreFleetRepository repository = fleet.device();
+    auto one = alerts(repository);
+    auto other = alerts(repository);
+    EXPECT_EQ(co_await next_of(one, other), "0 0");
+    co_await async::sleep(2s);
+    fleet.cloud().take_log();
+    EXPECT_FALSE(co_await async::with_timeout(61s, next_of(one, other)));
+    EXPECT_EQ(fleet.cloud().take_names().size(), 12);
+    fleet.cloud().refuse("GET documents/apps/pelisto/users/ada/alerts", 503, "UNAVAILABLE");
+    EXPECT_EQ(co_await next_of(one, other), "NetworkUnavailable NetworkUnavailable");
+
+    // A new one begins with what is stored by then, and so does who asks once.
+    const model::BatteryAlert alert{.source_id = accessory_id(1), .expire_at = Timestamp() + 1h};
+    fleet.put("alerts/" + alert.id(), alert);
+    EXPECT_EQ(told(co_await alerts(repository).next()), "1");
+    EXPECT_EQ((co_await list_alerts(repository))->size(), 1);
+    EXPECT_EQ(co_await next_of(one, other), "1 1");
+
+    // One that nobody asks any more holds up no other.
+    fleet.cloud().delay = [] { return 1s; };
+    fleet.remove("alerts/" + alert.id());
+    EXPECT_FALSE(co_await async::with_timeout(5500ms, one.next()));
+    const auto answer = co_await async::with_timeout(10s, other.next());
+    EXPECT_TRUE(answer && told(*answer) == "0");
+}
+
+TEST(RepositoryStreams, OfAlertsShareTheirAnswers) {
+    play(follow_alerts_twice);
 }
 
 }  // namespace

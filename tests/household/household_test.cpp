@@ -120,10 +120,12 @@ Task<> count_the_reads() {
     ada.cloud.documents.reads = 0;
     co_await async::with_timeout(
         1h - 1s, async::join(follow(cloud::devices(account)), follow(cloud::batteries(account)),
-                             follow(cloud::alerts(account)),
+                             follow(cloud::alerts(account)), follow(cloud::alerts(account)),
                              follow(cloud::commands_for(account, account.device())), arrangement->run()));
     const int devices = 4, batteries = 5, alerts = 4, commands = 1, arrangements = 1;
-    EXPECT_EQ(ada.cloud.documents.reads, 720 * (devices + batteries + alerts + commands + arrangements));
+    EXPECT_EQ(ada.cloud.documents.reads,
+              720 * (devices + batteries + alerts + commands + arrangements) + alerts)
+        << "only the first alerts are read twice";
 }
 
 TEST(Household, CostsEachDeviceElevenThousandReadsAnHour) {
