@@ -115,8 +115,8 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
     }
     pause_.end();
     if (!refreshed || refreshed->user_id != session_->user.user_id) {
-        auto dropped = co_await drop_credentials();
-        if (!dropped) co_return failure(dropped);
+        const Removed removed = co_await drop_credentials();
+        if (removed && !*removed) co_return *removed;
         co_return std::unexpected(CloudFailure::InvalidRefreshToken);
     }
     const bool is_new = refreshed->tokens.refresh_token != session_->tokens.refresh_token;
@@ -162,6 +162,11 @@ async::Task<CloudResult<void>> FirebaseAuthSession::sign_out() {
 }
 
 async::Task<CloudResult<void>> FirebaseAuthSession::sign_out_epoch(std::uint64_t epoch) {
+    const Removed removed = co_await leave(epoch);
+    co_return removed.value_or(CloudResult<void>());
+}
+
+async::Task<FirebaseAuthSession::Removed> FirebaseAuthSession::leave(std::uint64_t epoch) {
     const auto lock = co_await lock_.lock();
     if (epoch != this->epoch()) co_return CloudResult<void>();
     co_return co_await drop_credentials();
@@ -179,13 +184,14 @@ async::Task<CloudResult<AccountDeletion>> FirebaseAuthSession::delete_account(st
     auto outcome = co_await request_deletion(*http_, config_.delete_account, std::move(*id_token));
     if (!outcome) co_return failure(outcome);
 
-    const auto signed_out = co_await sign_out_epoch(epoch);
-    if (!signed_out) {
+    // With the token still there, the next run can sign the person in again.
+    const auto removed =
+        (co_await leave(epoch)).value_or(std::unexpected(CloudFailure(CloudFailure::CredentialStorage)));
+    if (!removed) {
         log::warn("pelisto_cloud::deletion", "Could not remove the stored refresh token after deletion",
-                  {{"error", signed_out.error().debug_text()}});
+                  {{"error", removed.error().debug_text()}});
     }
-    co_return AccountDeletion{std::move(outcome->other_apps), outcome->sign_in_deleted,
-                              signed_out.has_value()};
+    co_return AccountDeletion{std::move(outcome->other_apps), outcome->sign_in_deleted, removed.has_value()};
 }
 
 // ---- The session itself ----
@@ -200,10 +206,10 @@ async::Task<CloudResult<T>> FirebaseAuthSession::unless_leaving(async::Task<Clou
 }
 
 // Whoever's credentials were refused is signed out, even if the keyring keeps its entry.
-async::Task<CloudResult<void>> FirebaseAuthSession::drop_credentials() {
-    const auto removed = co_await async::with_timeout(kStorePatience, remove());
+async::Task<FirebaseAuthSession::Removed> FirebaseAuthSession::drop_credentials() {
+    auto removed = co_await async::with_timeout(kStorePatience, remove());
     publish(std::nullopt);
-    co_return removed.value_or(CloudResult<void>());
+    co_return removed;
 }
 
 void FirebaseAuthSession::publish(std::optional<Session> next) {

@@ -83,7 +83,11 @@ private:
     async::Task<CloudResult<std::string>> token_locked(std::uint64_t epoch,
                                                        std::optional<std::string> user_id);
     async::Task<CloudResult<void>> refresh_locked();
-    async::Task<CloudResult<void>> drop_credentials();
+    // Signs out whoever that epoch was of, and tells what became of the stored token: nothing while the
+    // keyring waits for the person.
+    using Removed = std::optional<CloudResult<void>>;
+    async::Task<Removed> leave(std::uint64_t epoch);
+    async::Task<Removed> drop_credentials();  // needs the lock, too
     void publish(std::optional<Session> next);
 
     // Fails where the keyring refuses. One that waits for the person goes on by itself: nobody who needs a

@@ -416,9 +416,15 @@ Task<> delete_accounts() {
     test.store->broken = true;
     EXPECT_EQ(co_await test.session->delete_account("ada"), (AccountDeletion{{"Mail"}, false, false}));
     EXPECT_EQ(test.session->user().get(), std::nullopt);
-    EXPECT_THAT(log.lines(),
-                ElementsAre("WARN pelisto_cloud::deletion: Could not remove the stored refresh token "
-                            "after deletion error=\"CredentialStorage\""));
+    test.store->broken = false;
+    co_await test.sign_in();
+    test.store->lock();
+    EXPECT_EQ(co_await test.session->delete_account("ada"), (AccountDeletion{{}, true, false}));
+    EXPECT_EQ(test.session->user().get(), std::nullopt);
+    const auto warning =
+        "WARN pelisto_cloud::deletion: Could not remove the stored refresh token after deletion "
+        "error=\"CredentialStorage\"";
+    EXPECT_THAT(log.lines(), ElementsAre(warning, warning));
 }
 
 TEST(FirebaseAuthSession, DeletesTheAccountAndSignsOut) {
