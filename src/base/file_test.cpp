@@ -53,6 +53,10 @@ TEST(File, AFailureKeepsTheOldFileAndLeavesNothingBeside) {
         EXPECT_EQ(replace_file(path, "new").error(), std::errc::file_too_large);
     }
     {
+        const testing::FailingDisk failing([] { return true; });
+        EXPECT_EQ(replace_file(path, "new").error(), std::errc::io_error);
+    }
+    {
         const testing::UnwritableFolder unwritable(folder.path());
         EXPECT_FALSE(replace_file(path, "new"));
         EXPECT_FALSE(make_folder(folder / "sub"));

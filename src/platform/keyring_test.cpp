@@ -53,6 +53,17 @@ TEST(Keyring, NeverTakesALockedOrMissingOneForEmpty) {
     EXPECT_EQ(read(keyring, "one"), "none");
 }
 
+// Or a sign-out would leave its token.
+TEST(Keyring, TellsOfAnEntryThatCouldNotBeChanged) {
+    const testing::TestKeyring person;
+    Keyring keyring;
+    ASSERT_TRUE(keyring.keep("one", "first"));
+    const pelisto::testing::UnwritableFolder folder(person.folder());
+    EXPECT_FALSE(keyring.remove("one"));
+    EXPECT_FALSE(keyring.keep("one", "second"));
+    EXPECT_EQ(read(keyring, "one"), "first");
+}
+
 int never_answer(sd_bus_message*, void* asked, sd_bus_error*) {
     static_cast<async::Notify*>(asked)->notify();
     return 1;

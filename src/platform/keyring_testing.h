@@ -18,6 +18,9 @@ public:
     void lock();
     int windows() const;  // that they have closed
 
+    // Where it keeps everything.
+    std::filesystem::path folder() const { return bus_.folder() / ".local/share/keyrings"; }
+
     // It answers nobody any more.
     void fall_silent();
 
