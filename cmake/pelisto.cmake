@@ -17,6 +17,8 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
+# It looks there for how to print what it doesn't know.
+target_include_directories(GTest::gtest INTERFACE ${PROJECT_SOURCE_DIR}/tests/googletest)
 
 # Off: deprecated declarations, since the standard library's own stable_sort uses one; missing designated
 # initialisers, since leaving fields at their defaults is what such lists are for.
