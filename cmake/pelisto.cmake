@@ -83,7 +83,8 @@ function(pelisto_room target)
   endif()
 endfunction()
 
-# A program of tests; its cases stand in CTest as PREFIX/Suite.Case.
+# A program of tests; its cases stand in CTest as PREFIX/Suite.Case. The name of a room is for the tests in its own
+# folder alone: ./dev test ROOM builds nothing else.
 function(pelisto_tests target prefix)
   cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "SOURCES;LIBRARIES")
   add_executable(${target} ${arg_SOURCES})
