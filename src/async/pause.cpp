@@ -6,11 +6,15 @@
 
 namespace pelisto::async {
 
-Duration Pauses::begin(Duration at_most) {
+Duration Pauses::begin(Duration at_most, Duration wished) {
     if (back_.has_changed()) reset();
     back_.get_and_mark();
-    length_ = std::min(std::clamp(2 * length_, first_, longest_), at_most);
-    until_ = later(MonoClock::now(), length_);
+    length_ = std::min(std::clamp(std::max(2 * length_, wished), first_, longest_), at_most);
+    const Instant now = MonoClock::now();
+    Duration more{};
+    // No two machines have run for equally long.
+    if (lengths_ == Lengths::Scattered) more = now.time_since_epoch() % std::max(length_ / 4, Duration(1));
+    until_ = later(now, std::min(length_ + more, at_most));
     return length_;
 }
 

@@ -29,11 +29,16 @@ private:
 //     while (!co_await attempt()) co_await pauses.next();
 class Pauses {
 public:
-    Pauses(Comeback comeback, Duration first, Duration longest)
+    // Scattered ones last up to a quarter longer, at random: devices that have lost a server at the same
+    // moment don't come back to it at the same moment.
+    enum class Lengths : std::uint8_t { Exact, Scattered };
+
+    Pauses(Comeback comeback, Duration first, Duration longest, Lengths lengths = Lengths::Exact)
         : comeback_(std::move(comeback)),
           back_(comeback_.subscribe()),
           first_(first),
-          longest_(longest) {}
+          longest_(longest),
+          lengths_(lengths) {}
 
     // Begins a pause, which is ready when it is over.
     Task<> next() {
@@ -42,20 +47,24 @@ public:
     }
 
     // The same in steps, for those who tell how long it is, or do something else meanwhile. `at_most` is for
-    // this pause alone.
-    Duration begin(Duration at_most = Duration::max());
+    // this pause alone. One that is wished, as by a server, is no longer than the longest either.
+    Duration begin(Duration at_most = Duration::max(), Duration wished = {});
     Duration length() const { return length_; }  // of the latest one
     bool is_over() const { return back_.has_changed() || MonoClock::now() >= until_; }
     Task<> over();
 
-    // After a success: the next one is the first again.
-    void reset() { length_ = {}; }
+    // After a success: this one is over, and the next one is the first again.
+    void reset() {
+        length_ = {};
+        until_ = {};
+    }
 
 private:
     const Comeback comeback_;  // kept alive
     WatchReader<Unit> back_;   // since the latest pause began
     const Duration first_;
     const Duration longest_;
+    const Lengths lengths_;
     Duration length_{};
     Instant until_;
 };

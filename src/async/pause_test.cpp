@@ -2,6 +2,8 @@
 
 #include "async/async.h"
 
+#include <set>
+
 #include <gmock/gmock.h>
 
 namespace pelisto::async {
@@ -42,8 +44,22 @@ Task<> pause() {
 
     for (int i = 0; i < 3; ++i) pauses.begin();
     EXPECT_EQ(pauses.begin(3s), 3s);
+    EXPECT_EQ(pauses.begin(6s, 5s), 6s) << "longer than was wished";
     pauses.reset();
+    EXPECT_TRUE(pauses.is_over());
     EXPECT_EQ(pauses.begin(), 1s);
+    EXPECT_EQ(pauses.begin(6s, 5s), 5s);
+    EXPECT_EQ(pauses.begin(6s, 1h), 6s);
+
+    Pauses scattered(comeback, 4s, 4s, Pauses::Lengths::Scattered);
+    std::set<Duration> lengths_of_scattered;
+    for (int i = 0; i < 5; ++i) {
+        co_await sleep(123ms);
+        lengths_of_scattered.insert(co_await length_of(scattered));
+    }
+    EXPECT_EQ(lengths_of_scattered.size(), 5);
+    EXPECT_GE(*lengths_of_scattered.begin(), 4s);
+    EXPECT_LE(*lengths_of_scattered.rbegin(), 5s);
 }
 
 TEST(Pauses, GrowUntilSomethingComesBack) {

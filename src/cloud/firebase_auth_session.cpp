@@ -8,9 +8,14 @@
 
 namespace pelisto::cloud {
 
+using namespace std::chrono_literals;
+
 namespace {
-constexpr Duration kBetweenReplacements = std::chrono::minutes(5);
-}
+constexpr Duration kBetweenReplacements = 5min;
+constexpr Duration kFirstPause = 2s;
+constexpr Duration kLongestPause = 40s;
+constexpr Duration kLongestSilence = 50s;  // from one request for a token to the next
+}  // namespace
 
 FirebaseAuthSession::FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<HttpTransport> http,
                                          std::shared_ptr<RefreshTokenStore> store,
@@ -19,7 +24,8 @@ FirebaseAuthSession::FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<
       http_(std::move(http)),
       store_(std::move(store)),
       memory_(std::move(memory)),
-      identity_(config_, *http_, clock_) {}
+      identity_(config_, *http_, clock_),
+      pause_(comeback_, kFirstPause, kLongestPause, async::Pauses::Lengths::Scattered) {}
 
 // ---- Signing in ----
 
@@ -110,10 +116,12 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
     auto refreshed = co_await unless_leaving(identity_.exchange_refresh(session_->tokens.refresh_token));
     if (!refreshed && refreshed.error() != CloudFailure::InvalidRefreshToken) {
         // Who signs out ends the request, which says nothing of the service.
-        if (refreshed.error() != CloudFailure::Conflict) pause_.begin(asked, identity_.wished_pause());
+        if (refreshed.error() != CloudFailure::Conflict) {
+            pause_.begin(asked + kLongestSilence - async::MonoClock::now(), identity_.wished_pause());
+        }
         co_return failure(refreshed);
     }
-    pause_.end();
+    pause_.reset();
     if (!refreshed || refreshed->user_id != session_->user.user_id) {
         const Removed removed = co_await drop_credentials();
         if (removed && !*removed) co_return *removed;
@@ -177,7 +185,7 @@ async::Task<CloudResult<AccountDeletion>> FirebaseAuthSession::delete_account(st
     if (!gate) co_return std::unexpected(CloudFailure::Conflict);
     const std::uint64_t epoch = this->epoch();
     auto lock = co_await lock_.lock();
-    pause_.end();  // a person doesn't wait for it
+    pause_.reset();  // a person doesn't wait for it
     auto id_token = co_await token_locked(epoch, std::move(user_id));
     lock.release();
     if (!id_token) co_return failure(id_token);
@@ -217,7 +225,7 @@ void FirebaseAuthSession::publish(std::optional<Session> next) {
     if (next) user = next->user;
     const bool same = session_ && user ? session_->user.user_id == user->user_id : !session_ && !user;
     if (!same) epoch_.set(epoch_.get() + 1);
-    pause_.end();
+    pause_.reset();
     session_ = std::move(next);
     user_.set_if_changed(std::move(user));
 }

@@ -8,7 +8,6 @@
 #include "cloud/fleet_clock.h"
 #include "cloud/http.h"
 #include "cloud/identity_service.h"
-#include "cloud/renewal_pause.h"
 
 #include <cstdint>
 #include <memory>
@@ -114,7 +113,9 @@ private:
     async::Mutex lock_;
     std::optional<Session> session_;
     async::Instant next_replacement_;  // of a refused token, not before
-    RenewalPause pause_{comeback_};
+    // After the identity service gave no new token. In an outage every device of every household needs one,
+    // and a service that counts what it has refused would let none of them in again.
+    async::Pauses pause_;
 
     // How many wait to sign out. For them, requests under the lock end with Conflict: on a silent network
     // each would keep them for half a minute.

@@ -19,7 +19,7 @@ constexpr Duration kAnswerLimit = 5s;    // of the relay
 constexpr Duration kBetweenSigns = 25s;  // routers forget the way back after 30 s
 constexpr Duration kAskAgain = 1s;       // for a device that isn't there yet
 constexpr Duration kFirstPause = 250ms;
-constexpr Duration kLongestPause = 15s;  // and up to as long again: nobody tells that the relay is back
+constexpr Duration kLongestPause = 15s;  // nobody tells that the relay is back
 
 // Ends a question that nobody waits for any more: the relay takes one at a time.
 class RelayQuestion {
@@ -85,17 +85,13 @@ async::Task<Address> RelayAccess::find(Key device) {
     }
 }
 
-// Devices that lose their relay at the same moment don't come back at the same moment.
 async::Task<> RelayAccess::run() {
-    const int own_part = endpoint_.key()[0];
-    Duration pause = kFirstPause;
+    async::Pauses pauses(comeback_, kFirstPause, kLongestPause, async::Pauses::Lengths::Scattered);
     for (;;) {
         const async::Instant start = async::MonoClock::now();
         co_await stay();
-        if (async::MonoClock::now() - start > kLongestPause) pause = kFirstPause;
-        const auto event =
-            co_await async::select(hurry_.notified(), async::sleep(pause + pause * own_part / 256));
-        pause = event.index() == 0 ? kFirstPause : std::min(2 * pause, kLongestPause);
+        if (async::MonoClock::now() - start > kLongestPause) pauses.reset();
+        co_await pauses.next();
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/pause.h"
 #include "quic/connection.h"
 #include "quic/relay_place.h"
 #include "quic/relayed_port.h"
@@ -31,7 +32,7 @@ public:
     async::Task<Address> find(Key device);
 
     // Ends a pause: there may be a way now.
-    void look_again() { hurry_.notify(); }
+    void look_again() { comeback_.tell(); }
 
     // Looks for the relay no more. What goes through it still does, while its connection is open.
     void stop() { staying_.stop(); }
@@ -47,7 +48,7 @@ private:
     std::shared_ptr<Connection> connection_;  // none while we are not known there
     bool is_missing_ = false;                 // as people were told
     async::WaitList changed_;
-    async::Notify hurry_;
+    const async::Comeback comeback_;
     async::Running<void> staying_;
 };
 
