@@ -22,7 +22,8 @@ class FeatureSubscription;  // feature_subscription.h
 class LinkRoute;            // link_router.h
 enum class LinkFeature : std::uint8_t;
 
-// Keeps a link open until it is dropped, also while nothing is sent.
+// Until it is dropped, this side doesn't close a link on which nothing is sent. The other side still does
+// after two minutes, unless somebody holds one there, too.
 using LinkLease = std::shared_ptr<const void>;
 
 // The link to one other device. It lasts as long as its connection: a new connection is a new link.
