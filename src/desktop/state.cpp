@@ -107,6 +107,7 @@ public:
 
     Todo operator()(const message::ShowSetupStep& asked) {
         state_.setup_step = asked.step;
+        state_.status.reset();
         state_.transition.start(now_);
         return {};
     }
@@ -303,9 +304,12 @@ private:
         return {};
     }
 
+    // What went wrong, was asked or half typed belongs to the page that closes.
     Todo open_another() {
+        state_.status.reset();
         state_.form.reset();
         state_.device_edit.reset();
+        if (Model* model = state_.model()) model->ui.pending_confirm.reset();
         state_.transition.start(now_);
         return {};
     }

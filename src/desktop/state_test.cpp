@@ -202,10 +202,11 @@ TEST(Desktop, ClosesWhatAnotherPageHides) {
         const char* name;
         ui::Message message;
         bool form, edit, diagnostics, add_module;  // still open
+        const char* status = "";
     };
     const auto asks = [](ui_core::Intent intent) { return message::Intent(std::move(intent)); };
     const model::DeviceId phone = ui_core::Household().phone;
-    for (const auto& [name, message, form, edit, diagnostics, add_module] : {
+    for (const auto& [name, message, form, edit, diagnostics, add_module, status] : {
              Case{"OpenPage", asks(intent::OpenPage(page::Settings())), false, false, false, false},
              Case{"Back", asks(intent::Back()), false, false, false, false},
              Case{"ShowDetail", asks(intent::ShowDetail(phone)), true, false, true, true},
@@ -214,23 +215,32 @@ TEST(Desktop, ClosesWhatAnotherPageHides) {
              Case{"ClearFocus", asks(intent::ClearFocus()), true, true, true, true},
              Case{"SwitchMode", message::SwitchMode(ui::Mode::Popup), false, false, true, true},
              Case{"ToggleDiagnostics", message::ToggleDiagnostics(), false, false, false, true},
-             Case{"ToggleAddModule", message::ToggleAddModule(), true, true, true, false},
+             Case{"ToggleAddModule", message::ToggleAddModule(), true, true, true, false, "Olmadı."},
              Case{"ShowSetupStep", message::ShowSetupStep(DesktopSetupStep::Pam), true, true, true, true},
-             Case{"refused", asks(intent::OpenPage(page::Requests())), true, true, true, true},
+             Case{"refused", asks(intent::OpenPage(page::Requests())), true, true, true, true,
+                  "The requested control is unavailable"},
          }) {
         OpenHousehold home;
         Desktop& desktop = home.desktop;
         desktop.form.emplace();
         desktop.device_edit = Rename(phone, "Tel");
         desktop.diagnostics = desktop.add_module = true;
+        desktop.status = "Olmadı.";
         home.send(message);
         EXPECT_EQ(desktop.form.has_value(), form) << name;
         EXPECT_EQ(desktop.device_edit.has_value(), edit) << name;
         EXPECT_EQ(desktop.diagnostics, diagnostics) << name;
         EXPECT_EQ(desktop.add_module, add_module) << name;
-        EXPECT_EQ(desktop.status.value_or(""),
-                  std::string_view(name) == "refused" ? "The requested control is unavailable" : "");
+        EXPECT_EQ(desktop.status.value_or(""), status) << name;
     }
+}
+
+TEST(Desktop, ForgetsTheQuestionOfTheMapWithIt) {
+    OpenHousehold home;
+    home.desktop.mode = ui::Mode::Popup;
+    home.desktop.model()->ui.pending_confirm = home.laptop;
+    home.send(message::SwitchMode(ui::Mode::Desktop));
+    EXPECT_FALSE(home.desktop.model()->ui.pending_confirm);
 }
 
 TEST(Desktop, SetsUpWhatTheModulesNeed) {
