@@ -156,7 +156,7 @@ public:
         if (!state_.is_ready()) return {};
         state_.status.reset();
         state_.device_edit = Rename(asked.target, std::move(asked.name));
-        return {.focus = kDeviceNameField};
+        return {.focus = kDeviceNameField, .reveal = kDeviceEdit};
     }
     Todo operator()(message::EditDeviceName&& typed) {
         if (Rename* edit = ready_edit<Rename>()) edit->typed_name = std::move(typed.text);
@@ -174,7 +174,7 @@ public:
         if (!state_.is_ready()) return {};
         state_.status.reset();
         state_.device_edit = Removal(asked.target);
-        return {};
+        return {.reveal = kDeviceEdit};
     }
     Todo operator()(message::ConfirmRemove) {
         const Removal* edit = ready_edit<Removal>();
@@ -254,9 +254,8 @@ public:
     Todo answered(const job::Execute&, ipc::HostResult<ipc::DesktopSnapshot>&& result) {
         const Command done = std::exchange(state_.command, Idle());
         if (!result) {
-            state_.status = result.error().text();
             state_.command = Failed();
-            return refresh();
+            return show(result.error().text(), refresh());
         }
         const auto& [ui, signed_out] = std::get<Executing>(done);
         if (signed_out) {
@@ -273,8 +272,7 @@ public:
     Todo answered(const job::SignIn&, ipc::HostResult<ipc::DesktopSnapshot>&& result) {
         state_.command = Idle();
         state_.status.reset();
-        if (!result) state_.status = result.error().text();
-        return refresh();
+        return result ? refresh() : show(result.error().text(), refresh());
     }
 
     Todo answered(const job::LoadHistory& asked, ipc::HostResult<ipc::DesktopSnapshot>&& result) {
@@ -289,19 +287,20 @@ public:
     // What was chosen meanwhile is saved next: two at once could overtake each other.
     Todo answered(const job::SaveAppearance& asked, ipc::HostResult<ipc::DesktopSnapshot>&& result) {
         const Appearance wanted = *std::exchange(state_.chosen, std::nullopt);
-        if (result) {
-            state_.appearance = asked.appearance;
-            state_.status.reset();
-        } else {
-            state_.status = phrase("Görünüm kaydedilemedi. {}", {result.error().text()});
-        }
-        return wanted == asked.appearance ? Todo() : choose(wanted);
+        Todo next = wanted == asked.appearance ? Todo() : choose(wanted);
+        if (!result)
+            return show(phrase("Görünüm kaydedilemedi. {}", {result.error().text()}), std::move(next));
+        state_.appearance = asked.appearance;
+        state_.status.reset();
+        return next;
     }
 
 private:
-    Todo show(std::string error) {
+    // Also to a person who is further down on the page.
+    Todo show(std::string error, Todo next = {}) {
         state_.status = std::move(error);
-        return {};
+        next.reveal = kStatus;
+        return next;
     }
 
     // What went wrong, was asked or half typed belongs to the page that closes.

@@ -63,7 +63,9 @@ struct Todo {
 };
 
 inline constexpr const char* kDeviceNameField = "device-name";
+inline constexpr const char* kStatus = "status";
 inline constexpr const char* kDetailsName = "details-name";
+inline constexpr const char* kDeviceEdit = "device-edit";
 inline constexpr const char* kModuleChoice = "module-choice";
 inline constexpr const char* kControlsInList = "controls-in-list";  // of the device that was chosen there
 

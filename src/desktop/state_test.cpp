@@ -137,6 +137,7 @@ TEST(Desktop, LocksAfterAFailedCommandUntilItKnowsMore) {
     const Todo save = home.send(message::SaveName());
     const Todo refresh = home.fail(save.job, "Bulut yanıt vermedi.");
     EXPECT_EQ(home.desktop.status, "Bulut yanıt vermedi.");
+    EXPECT_EQ(refresh.reveal, kStatus) << "it may stand above what is seen";
     EXPECT_FALSE(home.send(message::SaveName()).job);
     home.answer(refresh.job);
     EXPECT_EQ(command_of(home.send(message::SaveName())), command_of(save))

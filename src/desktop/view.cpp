@@ -206,7 +206,9 @@ private:
     }
     std::optional<Element> status() const {
         if (!state_.status) return std::nullopt;
-        return keyed("status", panel(text(*state_.status), kErrorTone));
+        Element error = keyed("status", panel(text(*state_.status), kErrorTone));
+        error.id = kStatus;
+        return error;
     }
 
     // On the home page, since it is the devices' state that may have changed meanwhile.

@@ -93,12 +93,13 @@ private:
 
     // Two keys, so that no button of the one becomes a button of the other, with its focus.
     std::optional<Element> edit() const {
-        if (!state_.device_edit) return std::nullopt;
-        const auto* rename = std::get_if<Rename>(&*state_.device_edit);
-        if (rename && rename->target == node_) return keyed("rename", name_editor(*rename));
-        const auto* removal = std::get_if<Removal>(&*state_.device_edit);
-        if (removal && removal->target == node_) return keyed("removal", removal_question());
-        return std::nullopt;
+        const std::optional<DeviceEdit>& open = state_.device_edit;
+        if (!open || std::visit([](const auto& each) { return each.target; }, *open) != node_)
+            return std::nullopt;
+        const auto* rename = std::get_if<Rename>(&*open);
+        Element edit = rename ? keyed("rename", name_editor(*rename)) : keyed("removal", removal_question());
+        edit.id = kDeviceEdit;
+        return edit;
     }
 
     Element name_editor(const Rename& rename) const {

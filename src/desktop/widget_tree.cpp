@@ -147,7 +147,8 @@ WidgetTree::WidgetTree(Send send) : send_(std::move(send)) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setFocus();  // or Qt gives it to the first button when the window opens
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-        if (now && isAncestorOf(now)) bring_into_view(now, now->rect());  // or Tab leads out of sight
+        // Or Tab leads out of sight. What gets it back was seen before, and an error may have come meanwhile.
+        if (now && now != waiting_ && isAncestorOf(now)) bring_into_view(now, now->rect());
     });
 }
 WidgetTree::~WidgetTree() = default;
@@ -238,8 +239,8 @@ void WidgetTree::enable(QWidget& widget, bool on) {
     }
     widget.setEnabled(on);
     if (on && waiting_ == &widget) {
-        waiting_ = nullptr;
         widget.setFocus(Qt::OtherFocusReason);
+        waiting_ = nullptr;
     }
 }
 
@@ -294,7 +295,7 @@ void WidgetTree::focus(const std::string& id) {
 }
 
 void WidgetTree::reveal(const std::string& id) {
-    if (root_) bring_into_view(*root_, id, this, {0, 0});
+    if (root_ && bring_into_view(*root_, id, this, {0, 0})) moved_ = true;
 }
 
 void WidgetTree::move_focus(bool forwards) {
@@ -324,27 +325,44 @@ std::optional<ui::Message> WidgetTree::sent_from(QPoint place) const {
     return ui::sent_by(*instance->shown.element, {static_cast<float>(at.x()), static_cast<float>(at.y())});
 }
 
+bool WidgetTree::takes(const QKeyEvent& key) {
+    switch (key.key()) {
+        case Qt::Key_PageDown:
+        case Qt::Key_PageUp: turn_page(key.key() == Qt::Key_PageDown); return true;
+        case Qt::Key_Tab:
+        case Qt::Key_Backtab:
+            move_focus(key.key() == Qt::Key_Tab && !(key.modifiers() & Qt::ShiftModifier));
+            return true;
+        default: break;
+    }
+    // A letter, Enter or a space goes to something that can be seen.
+    QWidget* used = key.text().isEmpty() ? nullptr : focusWidget();
+    if (used) bring_into_view(used, used->rect());
+    return false;
+}
+
+// Whether the last press was meant for what lay there at the press before.
+bool WidgetTree::is_hasty() const {
+    constexpr std::uint64_t to_read = 1000;
+    constexpr int trembling = 10;
+    return press_.sends != press_before_.sends && press_.time - press_before_.time < to_read &&
+           (press_.place - press_before_.place).manhattanLength() < trembling;
+}
+
 bool WidgetTree::eventFilter(QObject*, QEvent* event) {
     // The first click of a double one may have put something else below the pointer, perhaps in the same
     // widget. That wasn't meant.
-    if (event->type() == QEvent::MouseButtonDblClick) return pressed_ != pressed_before_;
+    if (event->type() == QEvent::MouseButtonDblClick) return press_.sends != press_before_.sends;
     if (event->type() == QEvent::MouseButtonPress) {
-        const QPoint place = static_cast<const QMouseEvent*>(event)->position().toPoint();
-        pressed_before_ = std::exchange(pressed_, sent_from(place));
+        const auto& mouse = *static_cast<const QMouseEvent*>(event);
+        const QPoint place = mouse.position().toPoint();
+        press_before_ = std::exchange(press_, {sent_from(place), place, mouse.timestamp()});
         waiting_ = nullptr;
         gone_.clear();
         if (auto* button = qobject_cast<QAbstractButton*>(focusWidget())) button->clearFocus();
-    } else if (event->type() == QEvent::KeyPress) {
-        const auto* key = static_cast<QKeyEvent*>(event);
-        if (key->key() == Qt::Key_PageDown || key->key() == Qt::Key_PageUp) {
-            turn_page(key->key() == Qt::Key_PageDown);
-            return true;
-        }
-        if (key->key() != Qt::Key_Tab && key->key() != Qt::Key_Backtab) return false;
-        move_focus(key->key() == Qt::Key_Tab && !(key->modifiers() & Qt::ShiftModifier));
-        return true;
+        return std::exchange(moved_, false) && is_hasty();
     }
-    return false;
+    return event->type() == QEvent::KeyPress && takes(*static_cast<QKeyEvent*>(event));
 }
 
 }  // namespace pelisto::desktop

@@ -54,6 +54,7 @@ private:
     void enable(QWidget& widget, bool on);
     void give_focus_back();
     std::optional<ui::Message> sent_from(QPoint place) const;
+    bool takes(const QKeyEvent& key);  // in place of the widget that has the focus
     void lay_out();
     void paint_panels(QPainter& painter, const Instance& instance) const;
 
@@ -67,9 +68,17 @@ private:
     bool restyle_ = false;    // while matching: the theme has changed
     bool reordered_ = false;  // likewise: widgets lie on each other in another order than on the page
 
-    // What a click at the place of the last press of a mouse button sends, and the same of the press before.
-    std::optional<ui::Message> pressed_;
-    std::optional<ui::Message> pressed_before_;
+    // A press of a mouse button.
+    struct Press {
+        std::optional<ui::Message> sends{};  // what a click at its place does
+        QPoint place{};
+        std::uint64_t time = 0;  // in milliseconds
+    };
+    bool is_hasty() const;
+
+    Press press_;
+    Press press_before_;
+    bool moved_ = false;  // the page has moved by itself since the last press
 
     // What has lost the focus and gets it back: because it was disabled, or has gone with its page.
     QPointer<QWidget> waiting_;

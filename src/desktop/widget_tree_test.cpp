@@ -56,11 +56,12 @@ protected:
         ADD_FAILURE() << "nothing is called " << name.toStdString();
         return nullptr;
     }
-    void click(const QString& name) {
-        if (const QWidget* widget = find(name))
-            QTest::mouseClick(tree.windowHandle(), Qt::LeftButton, {},
-                              widget->mapTo(&tree, widget->rect().center()));
+    void click(QPoint place) {
+        QTest::mouseClick(tree.windowHandle(), Qt::LeftButton, {}, place);
         show_page();
+    }
+    void click(const QString& name) {
+        if (const QWidget* widget = find(name)) click(widget->mapTo(&tree, widget->rect().center()));
     }
     // What the first click does is to be seen before the second.
     void double_click(QPoint place) {
@@ -94,6 +95,10 @@ protected:
         QWheelEvent event(place, tree.mapToGlobal(place), {}, {0, way}, {}, {}, Qt::NoScrollPhase, false);
         QSpontaneKeyEvent::setSpontaneous(&event);  // others aren't handed on to what is around
         qApp->notify(tree.windowHandle(), &event);
+    }
+    bool is_in_view(const QString& name) const {
+        const QWidget* widget = find(name);
+        return widget && widget->visibleRegion() == widget->rect();
     }
     QString focused() const {
         const QWidget* widget = QApplication::focusWidget();
@@ -237,6 +242,28 @@ TEST_F(Widgets, TakeADoubleClickForOne) {
     EXPECT_EQ(qobject_cast<QLineEdit*>(QApplication::focusWidget())->selectedText(), "Telefon");
 }
 
+// In some windows the question comes up until its button lies below the pointer.
+TEST_F(Widgets, RemoveNothingByASecondClick) {
+    home.desktop.model()->snapshot.fleet.alerts = {
+        {.source_id = home.mouse, .expire_at = home.now + std::chrono::hours(1)}};
+    home.send(ui_core::intent::ShowDetail(home.phone));
+    for (int height = 380; height < 460; height += 5) {
+        resize({340, height});
+        for (int i = 0; i < 20; ++i) wheel({150, 340}, 120);
+        const QPoint place = find("Kaldır")->mapTo(&tree, QPoint(20, 20));
+        if (height % 2 == 0) {
+            double_click(place);
+        } else {
+            click(place);
+            click(place);
+        }
+        EXPECT_TRUE(home.desktop.device_edit);
+        EXPECT_FALSE(home.desktop.is_busy()) << height;
+        home.desktop.command = Idle();
+        home.send(ui::message::CancelEdit());
+    }
+}
+
 TEST_F(Widgets, HeldKeysPressOnce) {
     while (focused() != "Sync Manager") press(Qt::Key_Tab);
     for (const bool again : {false, true, true}) {
@@ -324,6 +351,27 @@ TEST_F(Widgets, SayWhatWasOpenedBelowAllThatStandsAboveIt) {
     for (int i = 0; i < 20; ++i) wheel({150, 340}, -120);
     click("Saat, Çevrimiçi");
     EXPECT_LT(find("Adı düzenle")->mapTo(&tree, QPoint()).y(), 380 - 24) << "its name stands right above";
+    wheel({150, 340}, -120);
+    click("Kaldır");
+    EXPECT_TRUE(is_in_view("Kaldırmayı onayla"));
+    click("Adı düzenle");
+    EXPECT_TRUE(is_in_view("İptal")) << "below the name";
+}
+
+TEST_F(Widgets, ShowAnErrorAlsoToWhoeverUsesTheKeyboard) {
+    home.send(ui_core::intent::ShowDetail(home.phone));
+    resize({340, 380});
+    while (focused() != "Pil durumu") press(Qt::Key_Tab);
+    press(Qt::Key_Space);
+    const Todo failed = home.fail(job::Execute(), "Olmadı.");
+    show_page();
+    tree.reveal(failed.reveal);
+    home.answer(failed.job);
+    show_page();
+    EXPECT_EQ(focused(), "Pil durumu");
+    EXPECT_FALSE(is_in_view("Pil durumu")) << "but the error, far above";
+    press(Qt::Key_Space);
+    EXPECT_TRUE(is_in_view("Pil durumu")) << "as it is used again";
 }
 
 TEST_F(Widgets, GoOnInTheListWithTheKeyboard) {
@@ -342,7 +390,7 @@ TEST_F(Widgets, ShowTheControlsOfWhatIsClickedInTheBatteryList) {
     home.send(ui::message::SwitchMode{ui::Mode::Widget});
     resize({340, 380});
     click("Fare, Ölçüm · Az önce, %40");
-    EXPECT_TRUE(tree.rect().contains(QRect(find("Kapat")->mapTo(&tree, QPoint()), find("Kapat")->size())));
+    EXPECT_TRUE(is_in_view("Kapat"));
 }
 
 // Below the board too, where it says that the device leaves the map.
