@@ -92,6 +92,16 @@ ui_core::Page Model::page(Timestamp now) const {
     return ui.page_available(ui.page, host(now)) ? ui.page : ui_core::Page();
 }
 
+std::optional<Timestamp> Model::next_end(Timestamp now) const {
+    std::optional<Timestamp> next;
+    const auto ends = [&](Timestamp at) {
+        if (at > now && (!next || at < *next)) next = at;
+    };
+    if (const auto undo = ui.undo_ends()) ends(*undo);
+    for (const auto& [id, deadline] : snapshot.consent_deadlines) ends(deadline);
+    return next;
+}
+
 Result<Model::Next, ui_core::UiError> Model::dispatch(ui_core::Intent intent, Timestamp now) const {
     auto outcome = ui.dispatch(std::move(intent), snapshot.fleet, host(now), snapshot.local_device, now);
     if (!outcome) return failure(outcome);

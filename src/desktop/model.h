@@ -45,6 +45,9 @@ struct Model {
                                                       std::uint32_t map_node_px = kMapNodePx) const;
     ui_core::Page page(Timestamp now) const;  // of that view
 
+    // When the next of its controls ends by itself, such as the answer to a request.
+    std::optional<Timestamp> next_end(Timestamp now) const;
+
     // The state that follows from an intent. With a command it holds only once the daemon has done that.
     struct Next {
         ui_core::UiState ui;

@@ -35,6 +35,23 @@ TEST(Model, ShowsOnlyRequestsThatCanStillBeAnswered) {
     EXPECT_EQ(shown(), 0);
 }
 
+TEST(Model, KnowsWhenAControlEnds) {
+    using namespace std::chrono_literals;
+    OpenHousehold home(ReleaseProfile::Full);
+    Model& model = *home.desktop.model();
+    const auto ends_in = [&](Duration after) { return model.next_end(home.now + after).value() - home.now; };
+    EXPECT_EQ(ends_in(0s), 1min) << "a request";
+    model.ui = model.dispatch(intent::Nudge(home.laptop, model::ScreenEdge::Top), home.now)->ui;
+    const auto can_undo = [&](Duration after) {
+        return model.view({}, home.now + after)->manager.notice.has_value();
+    };
+    EXPECT_EQ(ends_in(4s), 5s);
+    EXPECT_TRUE(can_undo(5s - 1ms));
+    EXPECT_FALSE(can_undo(5s));
+    EXPECT_EQ(ends_in(5s), 1min);
+    EXPECT_EQ(model.next_end(home.now + 1min), std::nullopt);
+}
+
 // A snapshot comes every 1.4 seconds, also while somebody drags a device across the map.
 TEST(Model, KeepsThePersonsPlace) {
     Household home;

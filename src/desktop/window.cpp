@@ -110,6 +110,9 @@ Window::Window(Desktop state, std::filesystem::path socket, std::optional<platfo
     tree_.resize(QSize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height))
                      .boundedTo(tree_.screen()->availableSize() - kFrame));
     if (state_.mode == ui::Mode::Popup) tree_.setWindowFlag(Qt::WindowStaysOnTopHint);
+    end_.setSingleShot(true);
+    end_.setTimerType(Qt::PreciseTimer);
+    QObject::connect(&end_, &QTimer::timeout, [this] { send(ui::message::Frame()); });
     if (look) take_on(*look);
     apply_events();
 
@@ -170,6 +173,17 @@ void Window::apply_events() {
     if (!reveal.empty()) tree_.reveal(reveal);
     if (state_.transition.is_running() != frames_.isActive())
         state_.transition.is_running() ? frames_.start() : frames_.stop();
+    wait_for_end(now);
+}
+
+// Later ends are waited for after a refresh.
+void Window::wait_for_end(Timestamp now) {
+    const auto end = state_.model() ? state_.model()->next_end(now) : std::nullopt;
+    if (end && *end - now < 2 * kRefreshPeriod) {
+        end_.start(std::chrono::ceil<std::chrono::milliseconds>(*end - now));
+    } else {
+        end_.stop();
+    }
 }
 
 }  // namespace pelisto::desktop

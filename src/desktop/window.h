@@ -37,6 +37,7 @@ private:
     void send(Event event);
     void take_on(const platform::DesktopLook& look);
     void apply_events();
+    void wait_for_end(Timestamp now);
     void call(std::function<void()> function);  // from any thread
 
     Desktop state_;
@@ -45,7 +46,8 @@ private:
     WidgetTree tree_;
     QTimer refresh_;
     QTimer frames_;
-    Host host_;  // ends first, since its answers come here
+    QTimer end_;  // of a control, which has to go then
+    Host host_;   // ends first, since its answers come here
 };
 
 }  // namespace pelisto::desktop

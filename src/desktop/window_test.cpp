@@ -95,5 +95,21 @@ TEST_F(OpenWindow, ComesForwardWhenItIsCalled) {
     EXPECT_TRUE(QTest::qWaitFor([this] { return !window.widgets().isMinimized(); }));
 }
 
+// Nobody refreshes a window that isn't shown.
+TEST(Window, TakesAControlAwayWhenItEnds) {
+    using namespace std::chrono_literals;
+    const Toolkit toolkit(Toolkit::Screen::None);
+    async::Loop clock(async::Loop::Time::Virtual);
+    Model model = Model::make(made_up::fleet(async::utc_now()), ui_core::ReleaseProfile::BatteryV1);
+    model.ui.last_change = {{}, async::utc_now() - 4990ms};
+    Desktop state = Desktop::open(ui::Mode::Popup, ui_core::ReleaseProfile::BatteryV1, {});
+    state.fleet = std::move(model);
+    Window window(std::move(state), "nowhere");
+    Person person(window);
+    EXPECT_TRUE(person.sees("Geri al"));
+    clock.set_utc(async::utc_now() + 10ms);
+    EXPECT_TRUE(person.misses("Geri al"));
+}
+
 }  // namespace
 }  // namespace pelisto::desktop

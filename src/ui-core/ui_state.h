@@ -63,6 +63,9 @@ struct UiState {
     Result<Outcome, UiError> dispatch(Intent intent, const FleetSnapshot& fleet, const HostSnapshot& host,
                                       const model::DeviceId& local, Timestamp now) const;
 
+    // When the offer to undo the last change ends by itself; none if there is no such change.
+    std::optional<Timestamp> undo_ends() const;
+
     // Whether the page can be opened now.
     bool page_available(const Page& page_asked, const HostSnapshot& host) const;
 

@@ -245,4 +245,9 @@ Result<ViewState, UiError> UiState::view(const FleetSnapshot& fleet, const HostS
     return Projection(*this, at).build();
 }
 
+std::optional<Timestamp> UiState::undo_ends() const {
+    if (!last_change) return std::nullopt;
+    return last_change->at + kNoticeTime;
+}
+
 }  // namespace pelisto::ui_core

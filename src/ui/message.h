@@ -139,7 +139,7 @@ struct WindowResized {
     bool operator==(const WindowResized&) const = default;
 };
 
-// Time went by while a page moves in.
+// Time went by: a page moves in, or something on it has ended.
 struct Frame {
     bool operator==(const Frame&) const = default;
 };
