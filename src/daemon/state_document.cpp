@@ -60,6 +60,10 @@ std::string text_of(const engine::EngineError& error) {
         return "Bu cihazın anahtarı (link.key) okunamıyor. README.txt dosyasındaki \"Baştan başlama\" "
                "bölümünü izleyin.";
     }
+    if (link && link->kind == link::LinkError::ReplacedKey) {
+        return "Bu cihazın anahtarı (link.key) değişmiş; hesabınız yenisini tanımıyor. Eski dosya duruyorsa "
+               "geri koyun, yoksa README.txt dosyasındaki \"Baştan başlama\" bölümünü izleyin.";
+    }
     return error.text();
 }
 

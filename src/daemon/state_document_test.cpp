@@ -74,6 +74,11 @@ TEST(StateDocument, TellsWhereTheFleetIs) {
                   SignIn::Idle(),
                   "error: Bu cihazın anahtarı (link.key) okunamıyor. README.txt dosyasındaki \"Baştan "
                   "başlama\" bölümünü izleyin."},
+             Case{{.state = FleetHealth::Failed,
+                   .error = link::LinkError(link::LinkError::ReplacedKey, "the account knows another one")},
+                  SignIn::Idle(),
+                  "error: Bu cihazın anahtarı (link.key) değişmiş; hesabınız yenisini tanımıyor. Eski dosya "
+                  "duruyorsa geri koyun, yoksa README.txt dosyasındaki \"Baştan başlama\" bölümünü izleyin."},
          }) {
         sources.health.set(fleet);
         sources.sign_in.set(sign_in);

@@ -448,7 +448,7 @@ Task<> lose_the_key(TestFleet& fleet) {
     EXPECT_TRUE(co_await register_device(account.context));
     account.context.local.fields.node_id = "second";
     const auto refused = co_await register_device(account.context);
-    EXPECT_EQ(std::get<link::LinkError>(refused.error().cause).kind, link::LinkError::LostKey);
+    EXPECT_EQ(std::get<link::LinkError>(refused.error().cause).kind, link::LinkError::ReplacedKey);
 }
 TEST(FleetEngine, SaysThatItsDeviceHasLostItsKey) {
     cloud::testing::play(lose_the_key);

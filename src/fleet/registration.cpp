@@ -30,7 +30,7 @@ Task<Registered> attempt(cloud::FirestoreFleetRepository repository, DeviceRecor
         const std::optional<std::string>& key = known->fields.node_id;
         if (key && local.fields.node_id && *key != *local.fields.node_id) {
             co_return std::unexpected(
-                EngineError(link::LinkError(link::LinkError::LostKey, "the account knows another one")));
+                EngineError(link::LinkError(link::LinkError::ReplacedKey, "the account knows another one")));
         }
     }
     local.fields.last_seen_at = repository.now();

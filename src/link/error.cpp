@@ -14,6 +14,7 @@ std::string LinkError::text() const {
         case RouteOverflow: return "Feature subscription overflowed";
         case InvalidCache: return "Fleet cache authentication failed";
         case LostKey:
+        case ReplacedKey:
         case Io: break;
     }
     return detail;

@@ -19,7 +19,8 @@ struct LinkError {
         TimedOut,
         RouteOverflow,  // a feature did not take new peers fast enough
         InvalidCache,   // the file of known peers is damaged, or was signed by another key
-        LostKey,        // that of this device is gone or damaged, or opens for nobody any more
+        LostKey,        // that of this device is damaged, or opens for nobody any more
+        ReplacedKey,    // that of this device isn't the one by which its account knows it
         Io              // the disk, in the system's words
     };
 
@@ -29,7 +30,9 @@ struct LinkError {
     bool operator==(const LinkError&) const = default;
 
     Kind kind;
-    std::string detail;  // of InvalidInput, Transport, Protocol, LostKey, Io; the reason's name for Goodbye
+
+    // Of InvalidInput, Transport, Protocol, LostKey, ReplacedKey and Io; for Goodbye the reason's name.
+    std::string detail;
 };
 
 template <class T>
