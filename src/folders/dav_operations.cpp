@@ -2,8 +2,8 @@
 
 #include "async/select.h"
 #include "base/number.h"
-#include "base/text.h"
 #include "folders/dav_listing.h"
+#include "folders/file_managers.h"
 #include "proto/stream_header.h"
 
 #include <algorithm>
@@ -177,17 +177,6 @@ std::optional<Piece> asked_piece(const DavRequest& request) {
     return Piece{*first, *last};
 }
 
-bool accepts_gzip(const DavRequest& request) {
-    const std::string* encodings = request.header("accept-encoding");
-    if (!encodings) return false;
-    for (std::string_view rest = *encodings; !rest.empty();) {
-        const std::size_t end = std::min(rest.find(','), rest.size());
-        if (trim(rest.substr(0, end)) == "gzip") return true;
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
-    return false;
-}
-
 void cut_to(DavReply& reply, Piece piece) {
     const std::string whole = '/' + std::to_string(reply.file_size) + "\r\n";
     if (piece.first >= reply.file_size) {
@@ -217,9 +206,8 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
     reply.file_size = file->attributes.size();
     if (const auto piece = asked_piece(request)) {
         cut_to(reply, *piece);
-    } else if (reply.file_size > 0 && accepts_gzip(request)) {
-        reply.headers += "Content-Encoding: gzip\r\n";
-        reply.gzip.emplace(reply.file_size);
+    } else {
+        pack_for_gvfs(request, reply);
     }
     co_return reply;
 }
@@ -414,13 +402,6 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavT
                                        });
     if (!stored) co_return std::unexpected(stored.error());
     co_return DavReply{.status = target->success()};
-}
-
-// How a client learns that it has to make the folder around the new one first: by 409, as the standard has
-// it, but GVfs knows only 404.
-v1::FolderError no_parent(const DavRequest& request) {
-    const std::string* client = request.header("user-agent");
-    return client && client->starts_with("gvfs/") ? v1::NotFound : v1::Conflict;
 }
 
 Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {

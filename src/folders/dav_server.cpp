@@ -77,8 +77,8 @@ Task<FolderResult<Bytes>> read_piece(RemoteFile& file, std::uint64_t offset, std
     co_return co_await file.read(offset, std::min<std::uint64_t>(end - offset, proto::kLargestPayload));
 }
 
-// Before anything is sent: until then a client can still be told what is wrong. Some take a packed file for a
-// plain one if they can't unpack the first that they read of it.
+// Before anything is sent: until then a client can still be told what is wrong. GVfs takes a packed file for
+// a plain one if it can't unpack the first that it reads of it.
 Task<FolderResult<DavReply>> with_beginning(DavReply reply) {
     Bytes& beginning = reply.file_beginning;
     while (beginning.size() < std::min(reply.file_size, kBeginning)) {
@@ -130,9 +130,9 @@ void break_on_closing(int connection, bool breaks) {
     ::setsockopt(connection, SOL_SOCKET, SO_LINGER, &how, sizeof how);
 }
 
-// That an answer is under way. File managers take a file that ends too early for a whole one, whatever length
-// they were told, and delete the original if it was to be moved. So the connection has to break where nothing
-// else can be said any more, also when this process is killed.
+// That an answer is under way. Who hasn't got all of it is to see a broken connection, also when this process
+// is killed. But one that gets the file packed takes that for the end, and is told in its own way if
+// possible.
 class UnderWay {
 public:
     UnderWay(int connection, bool is_packed) : connection_(connection), is_packed_(is_packed) {

@@ -10,7 +10,7 @@
 namespace pelisto::folders {
 namespace {
 
-using namespace std::chrono_literals;
+using namespace std::literals;
 using async::Task;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
@@ -18,6 +18,7 @@ using ::testing::Not;
 using ::testing::StartsWith;
 
 constexpr std::string_view kToken = "0123456789abcdef0123456789abcdef";
+const std::string kAsGvfs = "|User-Agent: gvfs/1.50.3\r\nAccept-Encoding: gzip, deflate";
 
 class DavServerTest : public ::testing::Test {
 protected:
@@ -123,22 +124,25 @@ TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
     EXPECT_EQ(status("GET /a|Range: bytes=10-"), "416 Range Not Satisfiable");
 }
 
-TEST_F(DavServerTest, PacksFiles) {
+TEST_F(DavServerTest, PacksFilesForGvfsAlone) {
     serve();
     for (const std::size_t size : {1, 65'535, 65'536, 2'500'000}) {
         std::string text(size, ' ');
         for (std::size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i / 251 + i);
         const std::string name = std::to_string(size);
         folder_.add("", name, text);
-        const std::string answer = send("GET /" + name + "|Accept-Encoding: deflate, gzip");
+        const std::string answer = send("GET /" + name + kAsGvfs);
         const std::string packed = answer.substr(answer.find("\r\n\r\n") + 4);
         EXPECT_THAT(answer, HasSubstr("Content-Length: " + std::to_string(packed.size()) + "\r\n"));
         EXPECT_THAT(answer, HasSubstr("Content-Encoding: gzip\r\n"));
+        // By which players know how long the file is.
+        EXPECT_THAT(answer, HasSubstr("Content-Range: bytes 0-" + std::to_string(size - 1) + '/' + name));
         EXPECT_TRUE(testing::download(answer) == text) << size;
     }
-    for (const std::string plain :
-         {"HEAD /1|Accept-Encoding: gzip", "GET /1|Accept-Encoding: gzip\r\nRange: bytes=0-0",
-          "GET /1|Accept-Encoding: identity, gzip;q=0"}) {
+    for (const std::string& plain :
+         {"HEAD /1" + kAsGvfs, "GET /1" + kAsGvfs + "\r\nRange: bytes=0-0",
+          "GET /1|User-Agent: gvfs/1.50.3\r\nAccept-Encoding: identity, gzip;q=0"s,
+          "GET /1|User-Agent: rclone/v1.60.1\r\nAccept-Encoding: gzip"s, "GET /1|Accept-Encoding: gzip"s}) {
         EXPECT_THAT(send(plain), HasSubstr("Content-Length: 1\r\n")) << plain;
     }
 }
@@ -156,8 +160,7 @@ TEST_F(DavServerTest, NeverGivesAPieceForTheWholeFile) {
                 return asked++ == failing ? v1::Timeout : v1::None;
             };
             folder_.trouble = fail;
-            const auto packed =
-                testing::download(send("GET /" + std::to_string(size) + "|Accept-Encoding: gzip"));
+            const auto packed = testing::download(send("GET /" + std::to_string(size) + kAsGvfs));
             is_whole = packed.has_value();
             EXPECT_TRUE(!packed || *packed == std::string(size, 'x')) << packed->size();
             folder_.trouble = fail;
@@ -173,8 +176,8 @@ TEST_F(DavServerTest, TellsAPieceFromTheWholeAlsoWhenItEnds) {
     serve();
     folder_.add("", "a", std::string(64 << 20, 'x'));
     async::LineStream slow = connect();
-    loop_.run(slow.write("GET /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() +
-                         "\r\nAccept-Encoding: gzip\r\n\r\n"));
+    loop_.run(slow.write("GET /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n" +
+                         kAsGvfs.substr(1) + "\r\n\r\n"));
     loop_.run(wait(1s));
     serving_.reset();
     const auto taken = testing::download(loop_.run(testing::ask(std::move(slow), "")));

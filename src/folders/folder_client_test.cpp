@@ -253,7 +253,7 @@ using Break = std::function<void(Pair& pair, Site& site)>;
 // What a client takes for the file, when that happens so long after the beginning.
 Task<std::optional<std::string>> read_until(Pair& pair, Duration time, const Break& breaks) {
     const auto site = co_await Site::open(pair);
-    auto reading = async::start(site->ask("GET", "Accept-Encoding: gzip\r\n\r\n"));
+    auto reading = async::start(site->ask("GET", "User-Agent: gvfs/1.50.3\r\nAccept-Encoding: gzip\r\n\r\n"));
     auto answer = co_await async::with_timeout(time, reading);
     breaks(pair, *site);
     if (!answer) answer = co_await reading;

@@ -1,0 +1,47 @@
+#include "folders/file_managers.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+namespace pelisto::folders {
+namespace {
+
+std::string_view name_of_client(const DavRequest& request) {
+    const std::string* name = request.header("user-agent");
+    return name ? std::string_view(*name) : "";
+}
+
+bool is_gvfs(const DavRequest& request) {
+    return name_of_client(request).starts_with("gvfs/");
+}
+
+bool accepts_gzip(const DavRequest& request) {
+    const std::string* encodings = request.header("accept-encoding");
+    if (!encodings) return false;
+    for (std::string_view rest = *encodings; !rest.empty();) {
+        const std::size_t end = std::min(rest.find(','), rest.size());
+        if (trim(rest.substr(0, end)) == "gzip") return true;
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    return false;
+}
+
+}  // namespace
+
+void pack_for_gvfs(const DavRequest& request, DavReply& reply) {
+    if (!is_gvfs(request) || !accepts_gzip(request) || reply.file_size == 0) return;
+    const std::string size = std::to_string(reply.file_size);
+    // Players learn the file's length from the range: the other length is that of the packed form.
+    reply.headers += "Content-Encoding: gzip\r\nContent-Range: bytes 0-" +
+                     std::to_string(reply.file_size - 1) + '/' + size + "\r\n";
+    reply.gzip.emplace(reply.file_size);
+}
+
+v1::FolderError no_parent(const DavRequest& request) {
+    return is_gvfs(request) ? v1::NotFound : v1::Conflict;
+}
+
+}  // namespace pelisto::folders

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "folders/dav_operations.h"
+#include "folders/dav_request.h"
+#include "folders/remote_folder.h"
+
+// What single file managers need. Nobody else may get it: rclone took what tells GVfs that the rest of a file
+// is missing for the file's own bytes, and removed the original. For all others, these functions change
+// nothing.
+namespace pelisto::folders {
+
+// GVfs, by which the programs of GNOME reach folders, takes a file that ends too early for the whole one,
+// whatever length it was told and however the connection ends, and removes the original of one that is moved.
+// Only what it can't unpack is a failure to it. So it gets whole files packed.
+void pack_for_gvfs(const DavRequest& request, DavReply& reply);
+
+// How a client learns that it has to make the folder around a new one first: by 409, as the standard has it,
+// but GVfs knows only 404.
+v1::FolderError no_parent(const DavRequest& request);
+
+}  // namespace pelisto::folders
