@@ -2,6 +2,7 @@
 
 #include "async/async.h"
 #include "base/log.h"
+#include "folders/file_managers.h"
 #include "platform/descriptor.h"
 #include "platform/same_user.h"
 #include "proto/stream_header.h"
@@ -187,10 +188,11 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
-    if (folder == nullptr) co_return std::unexpected(v1::Offline);
-    auto reply = co_await operate(*folder, site_, turns_, **request, client);
-    if (!reply || !reply->file) co_return reply;
-    co_return co_await with_beginning(*std::move(reply));
+    FolderResult<DavReply> reply = std::unexpected(v1::Offline);
+    if (folder) reply = co_await operate(*folder, site_, turns_, **request, client);
+    if (reply && reply->file) reply = co_await with_beginning(*std::move(reply));
+    if (!reply && takes_refusal_for_file(**request)) co_return std::unexpected(v1::Cancelled);
+    co_return reply;
 }
 
 Task<> DavServer::serve(async::Stream connection) {

@@ -251,6 +251,10 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
                                           {v1::Cancelled, ""}}) {
         folder_.trouble = [error] { return error; };
         EXPECT_EQ(status("GET /Yaz/a"), expected);
+        // It would store any of these as the file.
+        const std::string as_kde = "|User-Agent: Mozilla/5.0 (X11; Linux x86_64) KIO/5.103 dolphin/22.12.3";
+        EXPECT_EQ(send("GET /Yaz/a" + as_kde), "");
+        EXPECT_EQ(status("DELETE /Yaz/a" + as_kde), expected);
     }
 }
 

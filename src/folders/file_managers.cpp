@@ -44,4 +44,8 @@ v1::FolderError no_parent(const DavRequest& request) {
     return is_gvfs(request) ? v1::NotFound : v1::Conflict;
 }
 
+bool takes_refusal_for_file(const DavRequest& request) {
+    return request.method == "GET" && name_of_client(request).contains(" KIO/");
+}
+
 }  // namespace pelisto::folders

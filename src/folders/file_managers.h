@@ -18,4 +18,9 @@ void pack_for_gvfs(const DavRequest& request, DavReply& reply);
 // but GVfs knows only 404.
 v1::FolderError no_parent(const DavRequest& request);
 
+// KIO, by which the programs of KDE do, takes an answer that refuses a file for an empty one, or for one with
+// what the answer says, and removes the original of one that is moved. A connection that ends without an
+// answer is a failure to it.
+bool takes_refusal_for_file(const DavRequest& request);
+
 }  // namespace pelisto::folders
