@@ -27,7 +27,7 @@ struct DavReply {
     std::optional<StoredGzip> gzip{};  // the form in which the file is sent, if not as it is
 };
 
-// The longest time in which nothing passes between a client and this server, while a file is under way.
+// The longest time in which nothing comes of a file that a client stores.
 inline constexpr Duration kLongestSilence = std::chrono::minutes(2);
 
 // Has those who store something under the same name do so one after the other: files written by two at once

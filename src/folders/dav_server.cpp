@@ -22,8 +22,10 @@ using async::Task;
 constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders";
 constexpr Duration kHeadLimit = 5s;
 constexpr Duration kFarewell = 10s;
-constexpr Duration kSilence = 1s;  // after which nothing more is expected
-constexpr Duration kPause = 1s;    // after which there may be descriptors again
+constexpr Duration kSilence = 1s;       // after which nothing more is expected
+constexpr Duration kLongestPause = 1h;  // of a film that somebody watches...
+constexpr Duration kSurePause = 2min;   // ...and where others want its place
+constexpr Duration kPause = 1s;         // after which there may be descriptors again
 constexpr std::size_t kMostClients = 16;
 constexpr std::size_t kToSend = 65'536;  // at once
 constexpr std::uint64_t kBeginning = 65'536;
@@ -62,11 +64,34 @@ std::string head_of(const DavReply& reply) {
            "\r\nConnection: close\r\nCache-Control: no-store\r\n" + reply.headers + "\r\n";
 }
 
+// Somebody who is being answered.
+struct Reader {
+    async::LineStream& connection;
+    std::list<DavOffer>& offers;
+};
+
+// Stands among the others for as long as it lives.
+class Offer {
+public:
+    explicit Offer(std::list<DavOffer>& offers) : offers_(offers), offer_(offers.emplace(offers.end())) {}
+    Offer(const Offer&) = delete;
+    Offer& operator=(const Offer&) = delete;
+    ~Offer() { offers_.erase(offer_); }
+
+    auto withdrawn() const { return offer_->withdrawn.cancelled(); }
+
+private:
+    std::list<DavOffer>& offers_;
+    const std::list<DavOffer>::iterator offer_;
+};
+
 // Whether the client took all.
-Task<bool> send(async::LineStream& client, std::string text) {
+Task<bool> send(Reader client, std::string text) {
     for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(kToSend, rest.size()))) {
-        const auto sent =
-            co_await async::with_timeout(kLongestSilence, client.write(rest.substr(0, kToSend)));
+        const Offer offer(client.offers);
+        const auto first = co_await async::select(client.connection.write(rest.substr(0, kToSend)),
+                                                  offer.withdrawn(), async::sleep(kLongestPause));
+        const bool* sent = std::get_if<0>(&first);
         if (!sent || !*sent) co_return false;
     }
     co_return true;
@@ -93,7 +118,7 @@ Task<FolderResult<DavReply>> with_beginning(DavReply reply) {
 }
 
 // This and the next one tell whether the client knows what it has got: all, or that the rest is missing.
-Task<bool> send_file(async::LineStream& client, DavReply reply) {
+Task<bool> send_file(Reader client, DavReply reply) {
     std::uint64_t offset = reply.file_start;
     const std::uint64_t end = offset + reply.file_size;
     FolderResult<Bytes> piece = std::move(reply.file_beginning);
@@ -111,7 +136,7 @@ Task<bool> send_file(async::LineStream& client, DavReply reply) {
     co_return co_await send(client, StoredGzip::no_rest());
 }
 
-Task<bool> send_reply(async::LineStream& client, DavReply reply) {
+Task<bool> send_reply(Reader client, DavReply reply) {
     const bool sent = co_await send(client, head_of(reply) + reply.body);
     if (!sent || !reply.file) co_return sent;
     co_return co_await send_file(client, std::move(reply));
@@ -195,19 +220,20 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
     co_return reply;
 }
 
-Task<> DavServer::serve(async::Stream connection) {
+Task<bool> DavServer::tell(async::LineStream& client, int descriptor) {
     const auto folder = folder_.lock();
-    const int descriptor = connection.descriptor();
-    async::LineStream client(std::move(connection));
     auto reply = co_await answer(folder.get(), client);
     if (!reply) reply = DavReply{.status = status_of(reply.error())};
-    if (reply->status.empty()) co_return;
+    if (reply->status.empty()) co_return false;
+    UnderWay sending(descriptor, reply->gzip.has_value());
+    co_return sending.is_told = co_await send_reply({client, offers_}, *std::move(reply));
+}
 
-    {
-        UnderWay sending(descriptor, reply->gzip.has_value());
-        sending.is_told = co_await send_reply(client, *std::move(reply));
-        if (!sending.is_told) co_return;
-    }
+Task<> DavServer::serve(async::Stream connection) {
+    const int descriptor = connection.descriptor();
+    async::LineStream client(std::move(connection));
+    const bool is_told = co_await tell(client, descriptor);
+    if (!is_told) co_return;
 
     // To close a connection that still brings something would take the answer from a client that hasn't read
     // it yet.
@@ -215,16 +241,26 @@ Task<> DavServer::serve(async::Stream connection) {
     co_await async::with_timeout(kFarewell, take_rest(client));
 }
 
+// If nobody leaves, whoever has taken nothing for the longest time has to.
+Task<> DavServer::free_place(async::TaskSet<>& clients) {
+    while (clients.size() >= kMostClients) {
+        const async::Instant start = offers_.empty() ? async::MonoClock::now() : offers_.front().start;
+        const auto first = co_await async::select(clients.next(), async::sleep_until(start + kSurePause));
+        if (first.index() == 0 || offers_.empty() || offers_.front().start != start) continue;
+        offers_.front().withdrawn.cancel();
+        co_await clients.next();
+    }
+}
+
 // Clients are served side by side: a film that is being watched keeps nobody from looking into the folder.
 Task<> DavServer::run() {
     async::TaskSet<> clients;
     for (;;) {
-        auto next = co_await async::select_fair(
-            clients.next(),
-            async::when(clients.size() < kMostClients, platform::accept_same_user(listener_)));
+        auto next = co_await async::select_fair(clients.next(), platform::accept_same_user(listener_));
         if (next.index() == 0) continue;
         auto& connection = std::get<1>(next);
         if (connection) {
+            co_await free_place(clients);
             clients.spawn(serve(*std::move(connection)));
         } else {
             log::warn(kTarget, "Desktop WebDAV unavailable", {{"error", connection.error().message()}});

@@ -1,16 +1,27 @@
 #pragma once
 
+#include "async/loop.h"
 #include "async/stream.h"
+#include "async/sync.h"
 #include "async/task.h"
+#include "async/task_set.h"
 #include "folders/dav_operations.h"
 #include "folders/remote_folder.h"
 #include "platform/system_error.h"
 
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <string>
 
 namespace pelisto::folders {
+
+// Something that a client is to take, and hasn't taken yet: for long where a film is paused or the program
+// stands still.
+struct DavOffer {
+    async::Instant start = async::MonoClock::now();
+    async::CancelToken withdrawn{};
+};
 
 // Shows a folder of another device to the programs of this person on this machine: as WebDAV, which file
 // managers open like any folder. It has one address for as long as it lives, so that a program that stands in
@@ -40,12 +51,15 @@ private:
           site_(std::move(site)) {}
 
     async::Task<FolderResult<DavReply>> answer(RemoteFolder* folder, async::LineStream& client);
+    async::Task<bool> tell(async::LineStream& client, int descriptor);
+    async::Task<> free_place(async::TaskSet<>& clients);
 
     async::Stream listener_;
     std::uint16_t port_;
     DavSite site_;
     std::weak_ptr<RemoteFolder> folder_;
     DavTurns turns_;
+    std::list<DavOffer> offers_;  // in the order in which they were made
 };
 
 }  // namespace pelisto::folders

@@ -309,12 +309,12 @@ TEST_F(DavServerTest, OutlivesItsClients) {
     EXPECT_EQ(async::MonoClock::now() - async::Instant(), 5s);
     const std::string rest =
         " /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\nContent-Length: 10\r\n\r\n12345";
-    for (const std::string method : {"GET", "PUT"}) {
+    for (const auto& [method, longest] : {std::pair("GET"s, Duration(1h)), {"PUT"s, 2min}}) {
         async::LineStream stuck = connect();
         loop_.run(stuck.write(method + rest));
-        EXPECT_EQ(status("HEAD /a"), "200 OK");
+        loop_.run(wait(longest - 1s));
         EXPECT_EQ(folder_.open_files.size(), 1);
-        loop_.run(wait(120s));
+        loop_.run(wait(1s));
         EXPECT_TRUE(folder_.open_files.empty());
         // An end alone would pass for that of the file.
         const std::string answer = loop_.run(testing::ask(std::move(stuck), ""));
@@ -352,6 +352,32 @@ TEST_F(DavServerTest, HasTimeForThoseWhoAreSlow) {
     EXPECT_TRUE(loop_.run(testing::ask(std::move(reader), "")).ends_with("xx"));
     EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(writer), "5"))), "204 No Content");
     EXPECT_EQ(folder_.text("a"), "12345");
+}
+
+// Sixteen are served at a time.
+TEST_F(DavServerTest, LetsFilmsPauseWhileThereIsRoom) {
+    serve();
+    const std::string film(8 << 20, 'x');
+    folder_.add("", "film", film);
+    std::vector<async::LineStream> players;
+    for (int i = 0; i < 16; ++i) {
+        players.push_back(connect());
+        loop_.run(players.back().write("GET /" + std::string(kToken) + "/film HTTP/1.1\r\nHost: " + host() +
+                                       "\r\n\r\n"));
+        loop_.run(wait(1s));
+    }
+    Bytes piece(1 << 20);
+    loop_.run(players[0].read_some(piece));  // goes on, so that the next one has paused for longer
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_EQ(status("HEAD /film"), "200 OK");
+    EXPECT_EQ(async::MonoClock::now() - start, 105s);
+    EXPECT_EQ(status("HEAD /film"), "200 OK");
+    EXPECT_EQ(async::MonoClock::now() - start, 105s);
+    loop_.run(wait(30min));
+    for (std::size_t i = 0; i < players.size(); ++i) {
+        const std::string rest = loop_.run(testing::ask(std::move(players[i]), ""));
+        EXPECT_EQ(rest.starts_with("broken "), i == 1) << i;
+    }
 }
 
 TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
