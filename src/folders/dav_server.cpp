@@ -21,8 +21,8 @@ using async::Task;
 
 constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders";
 constexpr Duration kHeadLimit = 5s;
-constexpr Duration kFarewell = 10s;
-constexpr Duration kSilence = 1s;       // after which nothing more is expected
+constexpr Duration kSilence = 1s;       // after which nothing is expected...
+constexpr Duration kGap = 10s;          // ...or nothing more, where something has come
 constexpr Duration kLongestPause = 1h;  // of a film that somebody watches...
 constexpr Duration kSurePause = 2min;   // ...and where others want its place
 constexpr Duration kPause = 1s;         // after which there may be descriptors again
@@ -142,11 +142,14 @@ Task<bool> send_reply(Reader client, DavReply reply) {
     co_return co_await send_file(client, std::move(reply));
 }
 
-// For file managers, which read no answer before all is sent: not even that a film is too large to be stored.
+// For GVfs, which reads no answer before all is sent: not even that a film is too large to be stored. However
+// much that is, others have their turns meanwhile.
 Task<> take_rest(async::LineStream& client) {
     Bytes piece(65'536);
-    for (std::optional<std::ptrdiff_t> size = 1; size && *size > 0;) {
-        size = co_await async::with_timeout(kSilence, client.read_some(piece));
+    auto size = co_await async::with_timeout(kSilence, client.read_some(piece));
+    while (size && *size > 0) {
+        size = co_await async::with_timeout(kGap, client.read_some(piece));
+        co_await async::yield();
     }
 }
 
@@ -238,7 +241,7 @@ Task<> DavServer::serve(async::Stream connection) {
     // To close a connection that still brings something would take the answer from a client that hasn't read
     // it yet.
     ::shutdown(descriptor, SHUT_WR);
-    co_await async::with_timeout(kFarewell, take_rest(client));
+    co_await take_rest(client);
 }
 
 // If nobody leaves, whoever has taken nothing for the longest time has to.

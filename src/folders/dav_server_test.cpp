@@ -296,7 +296,7 @@ TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
     loop_.run(slow.write("PUT " + address + here + "Content-Length: 33554432\r\n\r\n"));
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(loop_.run(slow.write(piece)));
-        loop_.run(wait(900ms));
+        loop_.run(wait(9s));
     }
     EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), piece))), "403 Forbidden");
     EXPECT_EQ(folder_.text("a"), "text");
