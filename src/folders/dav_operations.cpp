@@ -502,11 +502,13 @@ Task<FolderResult<DavReply>> reply_with(DavReply reply) {
 
 }  // namespace
 
+DavReply dav_abilities() {
+    return {.status = "200 OK", .headers = "DAV: 1\r\n" + std::string(kAllow)};
+}
+
 Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                      const DavRequest& request, async::LineStream& client) {
     const std::string_view method = request.method;
-    if (method == "OPTIONS")
-        return reply_with({.status = "200 OK", .headers = "DAV: 1\r\n" + std::string(kAllow)});
     if (method == "PROPFIND") return list(folder, site, request);
     if (method == "GET" || method == "HEAD") return get(folder, request);
     if (method == "PUT") return put(folder, site, turns, request, client);

@@ -34,7 +34,11 @@ inline constexpr Duration kLongestSilence = std::chrono::minutes(2);
 // would be a mixture. The earlier one may be a client that has gone, whose last bytes are still on their way.
 using DavTurns = async::KeyedMutex<DavPath>;
 
-// Does in the folder what a request asks for. Reads the request's body where there is one to be stored.
+// What OPTIONS asks for. The folder need not be there.
+DavReply dav_abilities();
+
+// Does in the folder what any other request asks for. Reads the request's body where there is one to be
+// stored.
 async::Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                             const DavRequest& request, async::LineStream& client);
 

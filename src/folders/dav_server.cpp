@@ -216,6 +216,8 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
     if (!*request) co_return DavReply{.status = request->error()};
+    // Office programs ask for nothing else for a while where this fails.
+    if ((*request)->method == "OPTIONS") co_return dav_abilities();
     FolderResult<DavReply> reply = std::unexpected(v1::Offline);
     if (folder) reply = co_await operate(*folder, site_, turns_, **request, client);
     if (reply && reply->file) reply = co_await with_beginning(*std::move(reply));

@@ -97,6 +97,8 @@ Task<> come_and_go(cloud::testing::TestFleet& fleet) {
     EXPECT_EQ(none, "");
     answer = co_await testing::read_bookmarked(first, "a");
     EXPECT_THAT(answer, HasSubstr(" 503 "));
+    answer = co_await testing::ask_bookmarked(first, "OPTIONS", "");
+    EXPECT_THAT(answer, HasSubstr(" 200 ")) << "Office programs open nothing for a while after a failure.";
     co_await async::sleep(1h);
     host = co_await mounts.join(2);
     host->read_only = true;
