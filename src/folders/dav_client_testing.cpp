@@ -34,7 +34,7 @@ async::Task<std::string> ask(async::LineStream client, std::string request) {
 std::optional<std::string> download(std::string_view answer) {
     const bool is_broken = answer.starts_with("broken ");
     if (is_broken) answer.remove_prefix(7);
-    if (!answer.starts_with("HTTP/1.1 200")) return std::nullopt;
+    if (!answer.starts_with("HTTP/1.1 20")) return std::nullopt;
     const std::string_view body = answer.substr(answer.find("\r\n\r\n") + 4);
     if (!answer.contains("Content-Encoding: gzip\r\n")) return std::string(body);
 

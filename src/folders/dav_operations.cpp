@@ -204,11 +204,8 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
     if (!file) co_return failure(file);
     reply.file = std::move(file->contents);
     reply.file_size = file->attributes.size();
-    if (const auto piece = asked_piece(request)) {
-        cut_to(reply, *piece);
-    } else {
-        pack_for_gvfs(request, reply);
-    }
+    if (const auto piece = asked_piece(request)) cut_to(reply, *piece);
+    pack_for_gvfs(request, reply);
     co_return reply;
 }
 

@@ -138,10 +138,13 @@ TEST_F(DavServerTest, PacksFilesForGvfsAlone) {
         // By which players know how long the file is.
         EXPECT_THAT(answer, HasSubstr("Content-Range: bytes 0-" + std::to_string(size - 1) + '/' + name));
         EXPECT_TRUE(testing::download(answer) == text) << size;
+        const std::string half = std::to_string(size / 2);
+        const std::string rest = send("GET /" + name + kAsGvfs + "\r\nRange: bytes=" + half + '-');
+        EXPECT_THAT(rest, HasSubstr("Content-Range: bytes " + half + '-'));
+        EXPECT_TRUE(testing::download(rest) == text.substr(size / 2)) << size;
     }
     for (const std::string& plain :
-         {"HEAD /1" + kAsGvfs, "GET /1" + kAsGvfs + "\r\nRange: bytes=0-0",
-          "GET /1|User-Agent: gvfs/1.50.3\r\nAccept-Encoding: identity, gzip;q=0"s,
+         {"HEAD /1" + kAsGvfs, "GET /1|User-Agent: gvfs/1.50.3\r\nAccept-Encoding: identity, gzip;q=0"s,
           "GET /1|User-Agent: rclone/v1.60.1\r\nAccept-Encoding: gzip"s, "GET /1|Accept-Encoding: gzip"s}) {
         EXPECT_THAT(send(plain), HasSubstr("Content-Length: 1\r\n")) << plain;
     }
@@ -163,6 +166,9 @@ TEST_F(DavServerTest, NeverGivesAPieceForTheWholeFile) {
             const auto packed = testing::download(send("GET /" + std::to_string(size) + kAsGvfs));
             is_whole = packed.has_value();
             EXPECT_TRUE(!packed || *packed == std::string(size, 'x')) << packed->size();
+            folder_.trouble = fail;
+            const std::string piece = send("GET /" + std::to_string(size) + kAsGvfs + "\r\nRange: bytes=0-");
+            EXPECT_EQ(testing::download(piece).has_value(), is_whole);
             folder_.trouble = fail;
             const std::string plain = send("GET /" + std::to_string(size));
             EXPECT_EQ(plain.starts_with("HTTP/1.1 200"), is_whole) << plain.substr(0, 100);
@@ -254,6 +260,8 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
         // It would store any of these as the file.
         const std::string as_kde = "|User-Agent: Mozilla/5.0 (X11; Linux x86_64) KIO/5.103 dolphin/22.12.3";
         EXPECT_EQ(send("GET /Yaz/a" + as_kde), "");
+        EXPECT_EQ(send("GET /Yaz/a" + kAsGvfs + "\r\nRange: bytes=2-"), "");
+        EXPECT_EQ(status("GET /Yaz/a" + kAsGvfs), expected);
         EXPECT_EQ(status("DELETE /Yaz/a" + as_kde), expected);
     }
 }

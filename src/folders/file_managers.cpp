@@ -32,12 +32,13 @@ bool accepts_gzip(const DavRequest& request) {
 }  // namespace
 
 void pack_for_gvfs(const DavRequest& request, DavReply& reply) {
-    if (!is_gvfs(request) || !accepts_gzip(request) || reply.file_size == 0) return;
-    const std::string size = std::to_string(reply.file_size);
-    // Players learn the file's length from the range: the other length is that of the packed form.
-    reply.headers += "Content-Encoding: gzip\r\nContent-Range: bytes 0-" +
-                     std::to_string(reply.file_size - 1) + '/' + size + "\r\n";
+    if (!is_gvfs(request) || !accepts_gzip(request) || !reply.file || reply.file_size == 0) return;
+    reply.headers += "Content-Encoding: gzip\r\n";
     reply.gzip.emplace(reply.file_size);
+    if (reply.headers.contains("Content-Range: ")) return;
+    // Players learn the file's length from this: the other length is that of the packed form.
+    const std::string size = std::to_string(reply.file_size);
+    reply.headers += "Content-Range: bytes 0-" + std::to_string(reply.file_size - 1) + '/' + size + "\r\n";
 }
 
 v1::FolderError no_parent(const DavRequest& request) {
@@ -45,7 +46,8 @@ v1::FolderError no_parent(const DavRequest& request) {
 }
 
 bool takes_refusal_for_file(const DavRequest& request) {
-    return request.method == "GET" && name_of_client(request).contains(" KIO/");
+    if (request.method != "GET") return false;
+    return name_of_client(request).contains(" KIO/") || (is_gvfs(request) && request.header("range"));
 }
 
 }  // namespace pelisto::folders

@@ -11,16 +11,16 @@ namespace pelisto::folders {
 
 // GVfs, by which the programs of GNOME reach folders, takes a file that ends too early for the whole one,
 // whatever length it was told and however the connection ends, and removes the original of one that is moved.
-// Only what it can't unpack is a failure to it. So it gets whole files packed.
+// Only what it can't unpack is a failure to it. So it gets files packed, and what it asks for of a file, too.
 void pack_for_gvfs(const DavRequest& request, DavReply& reply);
 
 // How a client learns that it has to make the folder around a new one first: by 409, as the standard has it,
 // but GVfs knows only 404.
 v1::FolderError no_parent(const DavRequest& request);
 
-// KIO, by which the programs of KDE do, takes an answer that refuses a file for an empty one, or for one with
-// what the answer says, and removes the original of one that is moved. A connection that ends without an
-// answer is a failure to it.
+// Who takes an answer that refuses a file for an empty file, or for one with what the answer says: KIO, by
+// which the programs of KDE reach folders, and GVfs where it goes on within a file. Both remove the original
+// then, if it is to be moved. To them, only a connection that ends without an answer is a failure.
 bool takes_refusal_for_file(const DavRequest& request);
 
 }  // namespace pelisto::folders
