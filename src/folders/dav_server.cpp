@@ -10,7 +10,9 @@
 #include <algorithm>
 #include <chrono>
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 namespace pelisto::folders {
@@ -142,14 +144,21 @@ Task<bool> send_reply(Reader client, DavReply reply) {
     co_return co_await send_file(client, std::move(reply));
 }
 
-// For GVfs, which reads no answer before all is sent: not even that a film is too large to be stored. However
-// much that is, others have their turns meanwhile.
-Task<> take_rest(async::LineStream& client) {
+// Whether there is something that the client hasn't taken yet.
+bool is_behind(int connection) {
+    int left = 0;
+    return ::ioctl(connection, SIOCOUTQ, &left) == 0 && left > 0;
+}
+
+// Until the client leaves, or has its answer and says nothing more. GVfs reads none before it has sent all:
+// not even that a film is too large to be stored. However much that is, others have their turns meanwhile.
+Task<> take_rest(async::LineStream& client, int connection) {
     Bytes piece(65'536);
-    auto size = co_await async::with_timeout(kSilence, client.read_some(piece));
-    while (size && *size > 0) {
-        size = co_await async::with_timeout(kGap, client.read_some(piece));
-        co_await async::yield();
+    Duration gap = kSilence;
+    for (bool stays = true; stays; co_await async::yield()) {
+        const auto size = co_await async::with_timeout(gap, client.read_some(piece));
+        if (size) gap = kGap;
+        stays = size ? *size > 0 : is_behind(connection);
     }
 }
 
@@ -240,10 +249,11 @@ Task<> DavServer::serve(async::Stream connection) {
     const bool is_told = co_await tell(client, descriptor);
     if (!is_told) co_return;
 
-    // To close a connection that still brings something would take the answer from a client that hasn't read
-    // it yet.
+    // From a client that hasn't read its answer yet, closing would take it: at once if something still comes,
+    // else after some minutes.
     ::shutdown(descriptor, SHUT_WR);
-    co_await take_rest(client);
+    const Offer offer(offers_);
+    co_await async::select(take_rest(client, descriptor), offer.withdrawn());
 }
 
 // If nobody leaves, whoever has taken nothing for the longest time has to.

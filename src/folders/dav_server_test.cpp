@@ -388,6 +388,18 @@ TEST_F(DavServerTest, LetsFilmsPauseWhileThereIsRoom) {
     }
 }
 
+// The system drops what it still has for a client some minutes after the connection is closed here.
+TEST_F(DavServerTest, StaysUntilAFilmIsTakenToItsEnd) {
+    serve();
+    folder_.add("", "film", std::string(200'000, 'x'));
+    async::LineStream player = connect();
+    loop_.run(player.write("GET /" + std::string(kToken) + "/film HTTP/1.1\r\nHost: " + host() + "\r\n\r\n"));
+    loop_.run(wait(30min));
+    EXPECT_TRUE(loop_.run(player.write("is anybody there?")));
+    loop_.run(wait(1s));
+    EXPECT_THAT(loop_.run(testing::ask(std::move(player), "")), StartsWith("HTTP/1.1 200"));
+}
+
 TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
     serve();
     const std::string head = "PUT /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n";
