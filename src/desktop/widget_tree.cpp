@@ -295,7 +295,7 @@ void WidgetTree::focus(const std::string& id) {
 }
 
 void WidgetTree::reveal(const std::string& id) {
-    if (root_ && bring_into_view(*root_, id, this, {0, 0})) moved_ = true;
+    if (root_ && bring_into_view(*root_, id, this, {0, 0})) revealed_ = true;
 }
 
 void WidgetTree::move_focus(bool forwards) {
@@ -345,7 +345,8 @@ bool WidgetTree::takes(const QKeyEvent& key) {
 bool WidgetTree::is_hasty() const {
     constexpr std::uint64_t to_read = 1000;
     constexpr int trembling = 10;
-    return press_.sends != press_before_.sends && press_.time - press_before_.time < to_read &&
+    const bool lies_still = press_.widget == press_before_.widget && press_.corner == press_before_.corner;
+    return !lies_still && press_.sends != press_before_.sends && press_.time - press_before_.time < to_read &&
            (press_.place - press_before_.place).manhattanLength() < trembling;
 }
 
@@ -356,11 +357,13 @@ bool WidgetTree::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress) {
         const auto& mouse = *static_cast<const QMouseEvent*>(event);
         const QPoint place = mouse.position().toPoint();
-        press_before_ = std::exchange(press_, {sent_from(place), place, mouse.timestamp()});
+        QWidget* widget = childAt(place);
+        const QPoint corner = widget ? widget->mapTo(this, QPoint()) : QPoint();
+        press_before_ = std::exchange(press_, {sent_from(place), place, widget, corner, mouse.timestamp()});
         waiting_ = nullptr;
         gone_.clear();
         if (auto* button = qobject_cast<QAbstractButton*>(focusWidget())) button->clearFocus();
-        return std::exchange(moved_, false) && is_hasty();
+        return std::exchange(revealed_, false) && is_hasty();
     }
     return event->type() == QEvent::KeyPress && takes(*static_cast<QKeyEvent*>(event));
 }

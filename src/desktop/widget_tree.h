@@ -72,13 +72,15 @@ private:
     struct Press {
         std::optional<ui::Message> sends{};  // what a click at its place does
         QPoint place{};
+        QPointer<QWidget> widget{};
+        QPoint corner{};         // where that lies
         std::uint64_t time = 0;  // in milliseconds
     };
     bool is_hasty() const;
 
     Press press_;
     Press press_before_;
-    bool moved_ = false;  // the page has moved by itself since the last press
+    bool revealed_ = false;  // something was brought into view since the last press
 
     // What has lost the focus and gets it back: because it was disabled, or has gone with its page.
     QPointer<QWidget> waiting_;

@@ -264,6 +264,19 @@ TEST_F(Widgets, RemoveNothingByASecondClick) {
     }
 }
 
+// What opens below it may come into view without moving it.
+TEST_F(Widgets, CloseAtOnceWhatWasOpened) {
+    home.desktop.model()->ui.profile = ui_core::ReleaseProfile::Full;
+    home.desktop.model()->ui.preferences.modules.erase(model::SyncFeatureModule::AdvancedTools);
+    home.send(ui_core::intent::ShowDetail(home.laptop));
+    resize({500, 1600});
+    const QPoint place = find("Modül ekle")->mapTo(&tree, QPoint(20, 20));
+    click(place);
+    EXPECT_TRUE(home.desktop.add_module);
+    click(place);
+    EXPECT_FALSE(home.desktop.add_module);
+}
+
 TEST_F(Widgets, HeldKeysPressOnce) {
     while (focused() != "Sync Manager") press(Qt::Key_Tab);
     for (const bool again : {false, true, true}) {
