@@ -15,10 +15,6 @@ constexpr std::uint64_t kStrangersWindow = 64 << 10;
 constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
 constexpr Duration kHandshakeLimit = 10s;
 
-// Whoever keeps a connection speaks more often than that. The transport itself keeps none alive: it would
-// have to wake a phone's radio many times in an hour.
-constexpr Duration kSilenceLimit = 60s;
-
 ngtcp2_duration nanoseconds(Duration length) {
     return static_cast<ngtcp2_duration>(length.count());
 }
@@ -51,7 +47,7 @@ ngtcp2_settings settings() {
     return settings;
 }
 
-ngtcp2_transport_params parameters() {
+ngtcp2_transport_params parameters(Duration silence_limit) {
     ngtcp2_transport_params parameters;
     ngtcp2_transport_params_default(&parameters);
     parameters.initial_max_data = kWindow;
@@ -60,7 +56,7 @@ ngtcp2_transport_params parameters() {
     parameters.initial_max_stream_data_uni = kStreamWindow;
     parameters.initial_max_streams_bidi = kStreams;
     parameters.initial_max_streams_uni = kStreams;
-    parameters.max_idle_timeout = nanoseconds(kSilenceLimit);
+    parameters.max_idle_timeout = nanoseconds(silence_limit);
     return parameters;
 }
 
@@ -98,7 +94,7 @@ std::shared_ptr<Connection> Connection::dial(std::shared_ptr<Switchboard> switch
     const ngtcp2_cid own_id = Switchboard::random_id();
     const ngtcp2_cid their_id = Switchboard::random_id(NGTCP2_MIN_INITIAL_DCIDLEN + 10);
     const ngtcp2_settings settings = quic::settings();
-    const ngtcp2_transport_params parameters = quic::parameters();
+    const ngtcp2_transport_params parameters = quic::parameters(self->switchboard_->silence_limit);
     check(ngtcp2_conn_client_new(&self->connection_, &their_id, &own_id, PathTo(address).get(),
                                  NGTCP2_PROTO_VER_V1, &callbacks(), &settings, &parameters, nullptr,
                                  self.get()));
@@ -118,7 +114,7 @@ std::shared_ptr<Connection> Connection::accept(std::shared_ptr<Switchboard> swit
     const ngtcp2_cid own_id = Switchboard::random_id();
 
     ngtcp2_settings settings = quic::settings();
-    ngtcp2_transport_params parameters = quic::parameters();
+    ngtcp2_transport_params parameters = quic::parameters(self->switchboard_->silence_limit);
     parameters.initial_max_data = kStrangersWindow;
     parameters.initial_max_streams_bidi = 1;
     parameters.initial_max_streams_uni = 0;

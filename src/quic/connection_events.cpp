@@ -33,8 +33,9 @@ const ngtcp2_callbacks& Connection::callbacks() {
             connection_of(user).switchboard_->remove(*id);
             return 0;
         };
-        c.handshake_completed = [](ngtcp2_conn*, void* user) {
+        c.handshake_completed = [](ngtcp2_conn* connection, void* user) {
             Connection& self = connection_of(user);
+            ping_where_needed(connection);
             self.peer_ = self.tls_->peer();
             self.established_ = true;
             self.changed_.wake_all();

@@ -31,9 +31,9 @@ constexpr Duration kBetweenLooks = 250ms;
 
 }  // namespace
 
-Endpoint::Endpoint(const Ed25519Seed& seed, Network network, std::string protocol)
+Endpoint::Endpoint(const Ed25519Seed& seed, Network network, std::string protocol, Duration silence_limit)
     : port_(std::make_shared<RelayedPort>(std::move(network.port))),
-      switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), port_)),
+      switchboard_(std::make_shared<Switchboard>(seed, std::move(protocol), silence_limit, port_)),
       run_(async::start(run())),
       follow_network_(async::start(follow_network())) {
     const std::vector<Address> own = addresses();

@@ -24,8 +24,14 @@ namespace pelisto::quic {
 // One task of its own serves all connections. It needs the loop, and ends with the endpoint.
 class Endpoint {
 public:
-    // Both ends of a connection must name the same protocol.
-    Endpoint(const Ed25519Seed& seed, Network network, std::string protocol);
+    // Whoever keeps a connection speaks more often than that. The transport itself keeps none alive: it would
+    // have to wake a phone's radio many times in an hour.
+    static constexpr Duration kSilenceLimit = std::chrono::seconds(60);
+
+    // Both ends of a connection must name the same protocol. The more impatient one decides after how long a
+    // silence it ends.
+    Endpoint(const Ed25519Seed& seed, Network network, std::string protocol,
+             Duration silence_limit = kSilenceLimit);
     Endpoint(const Endpoint&) = delete;
     Endpoint& operator=(const Endpoint&) = delete;
     ~Endpoint();  // closes what is still open, with code 0

@@ -426,6 +426,31 @@ TEST(Endpoint, NoticesSilence) {
     run(leave());
 }
 
+// Whoever is patient hears nothing from a transport where nobody speaks.
+Task<bool> outlasts_silence(Duration patience) {
+    MemoryNetwork network({.delay = 5ms});
+    Endpoint one(seed(1), network.join(1), kProtocol);
+    Endpoint other(seed(2), network.join(2), kProtocol, patience);
+    const Link dialled = co_await link(one, other, MemoryNetwork::address(2));
+    const Link accepted = co_await link(other, one, MemoryNetwork::address(1));
+    co_await async::sleep(5s);
+    co_await dialled.dialled->answers(1s);
+    co_await async::sleep(1h);
+    EXPECT_EQ(dialled.accepted->is_open(), accepted.dialled->is_open()) << "whether it was asked or not";
+    co_return dialled.accepted->is_open();
+}
+
+TEST(Endpoint, SpeaksInTimeToAPeerThatSoonGivesUp) {
+    for (const auto& [patience, lasts] : {std::pair(Duration(10s), true),
+                                          {30s, true},
+                                          {45s, false},
+                                          {Duration::max(), false},
+                                          {0s, false}}) {  // as who never gives up says it
+        Loop loop(Loop::Time::Virtual);
+        EXPECT_EQ(loop.run(outlasts_silence(patience)), lasts) << patience.count();
+    }
+}
+
 Task<> restart(int crashed) {
     MemoryNetwork network({.delay = 5ms});
     std::array<std::unique_ptr<Endpoint>, 3> endpoints;

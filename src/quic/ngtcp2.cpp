@@ -1,5 +1,7 @@
 #include "quic/ngtcp2.h"
 
+#include <algorithm>
+
 namespace pelisto::quic {
 
 PathState path_state(ngtcp2_conn* connection) {
@@ -22,6 +24,12 @@ void ping_after_silence(ngtcp2_conn* connection, Duration silence) {
 
 void stop_pinging(ngtcp2_conn* connection) {
     ngtcp2_conn_set_keep_alive_timeout(connection, 0);
+}
+
+Duration patience_of_peer(ngtcp2_conn* connection) {
+    constexpr ngtcp2_duration kForEver = Duration::max().count();
+    const ngtcp2_duration silence = ngtcp2_conn_get_remote_transport_params(connection)->max_idle_timeout;
+    return Duration(silence == 0 ? kForEver : std::min(silence, kForEver));
 }
 
 ByteView token_of(const ngtcp2_pkt_hd& first_packet) {

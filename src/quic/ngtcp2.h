@@ -36,6 +36,9 @@ void ping_at_once(ngtcp2_conn* connection);
 void ping_after_silence(ngtcp2_conn* connection, Duration silence);
 void stop_pinging(ngtcp2_conn* connection);
 
+// The silence after which the peer ends the connection (RFC 9000, section 10.1).
+Duration patience_of_peer(ngtcp2_conn* connection);
+
 // ---- Accepting ----
 
 // Empty in the first packet of somebody who wasn't asked to prove his address (RFC 9000, section 8.1).

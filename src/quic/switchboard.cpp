@@ -23,9 +23,11 @@ void fill_random(std::span<std::uint8_t> bytes) {
     if (!system_random(bytes)) throw std::runtime_error("the system gave no random bytes");
 }
 
-Switchboard::Switchboard(const Ed25519Seed& seed, std::string its_protocol, std::shared_ptr<Port> port)
+Switchboard::Switchboard(const Ed25519Seed& seed, std::string its_protocol, Duration its_silence_limit,
+                         std::shared_ptr<Port> port)
     : identity(seed),
       protocol(std::move(its_protocol)),
+      silence_limit(its_silence_limit),
       secret_(hmac_sha256(seed, bytes_of("tokens of an endpoint"))),
       port_(std::move(port)) {}
 

@@ -19,10 +19,12 @@ class Connection;
 // What the connections of one endpoint share: who they are, their way out, and which datagram is for whom.
 class Switchboard {
 public:
-    Switchboard(const Ed25519Seed& seed, std::string its_protocol, std::shared_ptr<Port> port);
+    Switchboard(const Ed25519Seed& seed, std::string its_protocol, Duration its_silence_limit,
+                std::shared_ptr<Port> port);
 
     const Identity identity;
     const std::string protocol;
+    const Duration silence_limit;
 
     // Whoever changed something calls it; the endpoint's task does the rest. So guards may, too.
     async::Notify work;
