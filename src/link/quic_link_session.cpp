@@ -17,9 +17,9 @@ constexpr const char* kTarget = "pelisto::link";
 constexpr const char* kProtocol = "pelisto/1";
 
 constexpr Duration kEnsureLimit = 20s;
-constexpr Duration kTimeToAnswer = 2s;   // before a device that we dial is woken
+constexpr Duration kTimeToAnswer = 2s;   // to our dial or knock, before a device is woken
 constexpr Duration kHearing = 1s;        // of a knock, by a device that is there
-constexpr Duration kKnockPause = 5s;     // in which it dials
+constexpr Duration kBetweenKnocks = 5s;  // in which it dials
 constexpr Duration kAttemptLimit = 20s;  // of an incoming connection, until it is a link
 constexpr std::size_t kMostAttempts = 32;
 constexpr long kMostOfOneKey = 8;        // among them, as devices dial all addresses at once
@@ -222,15 +222,13 @@ std::shared_ptr<PeerLink> QuicLinkSession::connected(const model::DeviceId& peer
 
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::ensure_connected(model::DeviceId peer,
                                                                                      bool wake) {
-    return ensure_in_time(shared_from_this(), peer, wake, kEnsureLimit);
+    return in_time(shared_from_this(), ensure(peer, wake), kEnsureLimit);
 }
 
-async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::ensure_in_time(Self self,
-                                                                                   model::DeviceId peer,
-                                                                                   bool wake,
-                                                                                   Duration limit) {
-    auto event = co_await async::select(self->token_.cancelled(),
-                                        async::with_timeout(limit, self->ensure(peer, wake)));
+async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::in_time(
+    Self self, async::Task<LinkResult<Link>> attempt, Duration limit) {
+    auto event =
+        co_await async::select(self->token_.cancelled(), async::with_timeout(limit, std::move(attempt)));
     if (event.index() == 0) co_return error(LinkError::Closed);
     auto& link = std::get<1>(event);
     if (!link) co_return error(LinkError::TimedOut);
@@ -244,12 +242,24 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait_for(mod
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait(Self self, model::DeviceId peer) {
     auto back = self->comeback_.subscribe();
     for (;;) {
-        auto link = co_await ensure_in_time(self, peer, false, kLook);
-        if (is_late(link) && self->wakes_.reserve_unasked(peer))
-            link = co_await ensure_in_time(self, peer, true, kEnsureLimit);
+        bool is_there = false;
+        auto link = co_await in_time(self, self->look(peer, is_there), kLook);
+        if (is_late(link) && self->wakes_.reserve_unasked(peer, is_there))
+            link = co_await in_time(self, self->ensure(peer, true), kEnsureLimit);
         if (!is_late(link)) co_return link;
         co_await self->pause(peer, back);
     }
+}
+
+// `is_there` tells whether a device that didn't dial has heard our knock.
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::look(model::DeviceId peer, bool& is_there) {
+    if (config_.local.device_id < peer) co_return co_await dial_once(peer);
+    if (Link link = co_await living_link(peer)) co_return link;
+    const auto guard = co_await dialling_.lock(peer);
+    auto event = co_await async::select(wait_incoming(peer), knock(peer));
+    if (event.index() == 0) co_return std::get<0>(std::move(event));
+    is_there = std::get<1>(event);
+    co_return error(LinkError::TimedOut);
 }
 
 // Until there is a link, or a reason to look for the device.
@@ -258,7 +268,7 @@ async::Task<> QuicLinkSession::pause(model::DeviceId peer, async::WatchReader<as
     const async::Instant end = async::later(async::MonoClock::now(), kBetweenLooks);
     bool is_over = false;
     while (!is_over) {
-        if (open_link(peer) || wakes_.is_expected(peer)) co_return;
+        if (open_link(peer) || wakes_.is_due(peer)) co_return;
         co_await async::first_of(on(changes.changed(), [] {}),
                                  on(back.changed(), [&] { wakes_.expect(peer); }),
                                  on(async::sleep_until(end), [&] { is_over = true; }),
@@ -277,7 +287,7 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::answer_wake(
     if (!trusted) co_return failure(trusted);
     self->endpoint_.look_again();
     co_await self->make_way(peer);
-    co_return co_await ensure_in_time(self, peer, false, kEnsureLimit);
+    co_return co_await in_time(self, self->ensure(peer, false), kEnsureLimit);
 }
 
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::ensure(model::DeviceId peer, bool wake) {
@@ -289,8 +299,8 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::ensure(model::De
         co_return std::get<0>(std::move(dialled));
     }
     if (Link link = co_await living_link(peer)) co_return link;
-    auto event =
-        co_await async::select(wait_incoming(peer), async::join(wake_then_wait(peer, wake, 0s), knock(peer)));
+    auto event = co_await async::select(wait_incoming(peer),
+                                        async::join(wake_then_wait(peer, wake, 0s), keep_knocking(peer)));
     co_return std::get<0>(std::move(event));
 }
 
@@ -311,16 +321,23 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::dial(model::Devi
     co_return co_await attach(*std::move(connection), peer);
 }
 
-// The device that doesn't dial can still let the other one know that it is wanted. That needs no cloud.
-async::Task<> QuicLinkSession::knock(model::DeviceId peer) {
-    const auto guard = co_await dialling_.lock(peer);  // one for all who want it, as above
-    while (const auto connection = co_await connect(peer)) {
-        {
-            const ConnectionGuard closing(*connection);
-            co_await async::with_timeout(kHearing, (*connection)->ended());
-        }
-        co_await async::sleep(kKnockPause);
+// The device that doesn't dial can still let the other one know that it is wanted. That needs no cloud. Ready
+// when one that is there has had the time to dial, or with false where it is trusted no more.
+async::Task<bool> QuicLinkSession::knock(model::DeviceId peer) {
+    const auto connection = co_await connect(peer);
+    if (!connection) co_return false;
+    async::Sleep time_to_dial = async::sleep(kTimeToAnswer);
+    {
+        const ConnectionGuard closing(*connection);
+        co_await async::with_timeout(kHearing, (*connection)->ended());
     }
+    co_await time_to_dial;
+    co_return true;
+}
+
+async::Task<> QuicLinkSession::keep_knocking(model::DeviceId peer) {
+    const auto guard = co_await dialling_.lock(peer);  // one for all who want it, as above
+    while (co_await knock(peer)) co_await async::sleep(kBetweenKnocks - kTimeToAnswer);
 }
 
 async::Task<LinkResult<std::shared_ptr<quic::Connection>>> QuicLinkSession::connect(model::DeviceId peer) {
@@ -390,23 +407,21 @@ async::Task<> QuicLinkSession::listen() {
     }
 }
 
-std::optional<model::DeviceId> QuicLinkSession::who_knocks(const quic::Connection& connection) const {
-    const OfflinePeer* peer = fleet_.trusted(connection.peer());
-    return peer && config_.local.device_id < peer->device_id ? std::optional(peer->device_id) : std::nullopt;
-}
-
+// A device that may not dial us and greets us all the same is told to go, as whoever is let in no further.
 async::Task<> QuicLinkSession::attend(std::shared_ptr<quic::Connection> connection,
                                       std::shared_ptr<const void> /*place*/) {
-    if (const auto peer = who_knocks(*connection)) {
-        cache_is_behind_ |= fleet_.observe(connection->peer(), connection->address());
-        connection->close(0, "");
-        co_await make_way(*peer);
-        co_await async::with_timeout(kKnockPause, ensure(*peer, false));
-        co_return;
-    }
-    const auto link =
-        co_await async::with_timeout(kAttemptLimit, attach(std::move(connection), std::nullopt));
+    const auto [link, dialled] = co_await async::join(
+        async::with_timeout(kAttemptLimit, attach(connection, std::nullopt)), dial_back(connection));
     if (link && !*link) log::debug(kTarget, "Incoming link rejected", {{"error", link->error().text()}});
+}
+
+async::Task<> QuicLinkSession::dial_back(std::shared_ptr<quic::Connection> connection) {
+    const OfflinePeer* known = fleet_.trusted(connection->peer());
+    if (!known || known->device_id <= config_.local.device_id) co_return;
+    const model::DeviceId peer = known->device_id;
+    cache_is_behind_ |= fleet_.observe(connection->peer(), connection->address());
+    co_await make_way(peer);
+    co_await async::with_timeout(kBetweenKnocks, ensure(peer, false));
 }
 
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::attach(
@@ -473,6 +488,7 @@ LinkResult<QuicLinkSession::Link> QuicLinkSession::verify_install(
         peer, connection, writer, LinkRouter(std::move(hello), config_.local.capabilities), token_.child());
     offer(link);
     links_[peer] = link;
+    wakes_.linked(peer);
     changes_.set({});
     return link;
 }

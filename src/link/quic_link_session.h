@@ -34,8 +34,9 @@ struct SessionPorts {
 };
 
 // Links over the encrypted endpoint. Of two devices the one with the lower identifier dials. The other one
-// knocks: it connects as well, and is dialled for that. Each pair has one link: the first one that both have
-// greeted each other on.
+// knocks: it connects as well, says nothing, and is dialled for that. Devices that others have built may dial
+// only when they are woken, so one that hears a knock and doesn't dial is woken at once. Each pair has one
+// link: the first one that both have greeted each other on.
 class QuicLinkSession final : public LinkSession, public std::enable_shared_from_this<QuicLinkSession> {
 public:
     // Knows the fleet that the cache remembers. Fails with InvalidCache where the file is not this device's.
@@ -75,23 +76,26 @@ private:
     async::Task<LinkResult<void>> observe_address(Ed25519PublicKey node, platform::SocketAddress address);
 
     // Getting a link
-    static async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_in_time(Self self, model::DeviceId peer,
-                                                                             bool wake, Duration limit);
+    static async::Task<LinkResult<std::shared_ptr<PeerLink>>> in_time(Self self,
+                                                                      async::Task<LinkResult<Link>> attempt,
+                                                                      Duration limit);
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait(Self self, model::DeviceId peer);
     async::Task<> pause(model::DeviceId peer, async::WatchReader<async::Unit>& back);
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> answer_wake(Self self, model::DeviceId peer);
+    async::Task<LinkResult<Link>> look(model::DeviceId peer, bool& is_there);
     async::Task<LinkResult<Link>> ensure(model::DeviceId peer, bool wake);
     async::Task<LinkResult<Link>> dial_once(model::DeviceId peer);
     async::Task<LinkResult<Link>> dial(model::DeviceId peer);
     async::Task<LinkResult<std::shared_ptr<quic::Connection>>> connect(model::DeviceId peer);
-    async::Task<> knock(model::DeviceId peer);
+    async::Task<bool> knock(model::DeviceId peer);
+    async::Task<> keep_knocking(model::DeviceId peer);
     async::Task<LinkResult<Link>> wait_incoming(model::DeviceId peer);
     async::Task<> wake_then_wait(model::DeviceId peer, bool wake, Duration delay);
 
     // Making one of a connection
     async::Task<> listen();
-    std::optional<model::DeviceId> who_knocks(const quic::Connection& connection) const;
     async::Task<> attend(std::shared_ptr<quic::Connection> connection, std::shared_ptr<const void> place);
+    async::Task<> dial_back(std::shared_ptr<quic::Connection> connection);
     async::Task<LinkResult<Link>> attach(std::shared_ptr<quic::Connection> connection,
                                          std::optional<model::DeviceId> expected);
     async::Task<LinkResult<Link>> introduce(std::shared_ptr<quic::Connection> connection,

@@ -3,6 +3,7 @@
 #include "async/testing.h"
 #include "base/testing.h"
 #include "link/devices_testing.h"
+#include "link/plain_device_testing.h"
 #include "proto/testing.h"
 
 #include <gtest/gtest.h>
@@ -223,8 +224,32 @@ TEST(QuicLinkSession, WakesADeviceSeldomThatIsAwayForLong) {
             Loop loop(Loop::Time::Virtual);
             const int wakes = loop.run(wakes_a_day(peer, weather));
             EXPECT_GE(wakes, 230) << weather.name << peer;
-            EXPECT_LE(wakes, 255) << weather.name << peer;
+            EXPECT_LE(wakes, 250) << weather.name << peer;
         }
+    }
+}
+
+// A device that hears each knock, and dials for none.
+Task<int> wakes_in_vain(Duration away) {
+    Waiting waiting(1);
+    testing::PlainDevice deaf({waiting.devices.id(1), "1.0", {}, 1}, quic::testing::seed(1),
+                              waiting.devices.network.join(1));
+    co_await waiting.start();
+    for (int minute = 0; minute < 180; ++minute) {
+        waiting.devices.network.unplug(1);
+        co_await async::sleep(away);
+        waiting.devices.network.plug_in(1);
+        co_await async::sleep(1min - away);
+    }
+    co_return waiting.wakes;
+}
+
+TEST(QuicLinkSession, WakesADeviceSeldomThatIsThereInVain) {
+    for (const Duration away : {0s, 30s}) {
+        Loop loop(Loop::Time::Virtual);
+        const int wakes = loop.run(wakes_in_vain(away));
+        EXPECT_GE(wakes, 30) << away.count();
+        EXPECT_LE(wakes, 40) << away.count();
     }
 }
 
@@ -496,10 +521,10 @@ TEST(QuicLinkSession, EndsTheLinksOfARevokedDevice) {
 
 // ---- Peers that don't keep to the rules ----
 
-Task<std::string> answer_to(Bytes frames) {
-    LinkedDevices devices(2);
+Task<std::string> answer_to(Bytes frames, int from) {
+    LinkedDevices devices(3);
     const Session session = co_await devices.join(2);
-    quic::Endpoint rude(quic::testing::seed(1), devices.network.join(1), "pelisto/1");
+    quic::Endpoint rude(quic::testing::seed(from), devices.network.join(from), "pelisto/1");
     const auto connection = co_await rude.dial(ed25519_public_key(quic::testing::seed(2)),
                                                {quic::testing::MemoryNetwork::address(2)});
     const auto stream = co_await (*connection)->open(quic::Direction::Both);
@@ -542,8 +567,10 @@ TEST(QuicLinkSession, EndsLinksThatBreakTheProtocol) {
              std::pair(greeting + frame(2, v1::Goodbye()), "the connection has ended"),
          }) {
         Loop loop(Loop::Time::Virtual);
-        EXPECT_EQ(loop.run(answer_to(frames)), reason) << to_hex(frames);
+        EXPECT_EQ(loop.run(answer_to(frames, 1)), reason) << to_hex(frames);
     }
+    Loop loop(Loop::Time::Virtual);
+    EXPECT_EQ(loop.run(answer_to(frame(1, hello(3)), 3)), "Shutdown") << "for 2 dials 3";
 }
 
 // A peer that answers no question, but passes data.

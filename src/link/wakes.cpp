@@ -11,9 +11,10 @@ using namespace std::chrono_literals;
 
 constexpr Duration kPause = 30s;
 constexpr Duration kUnaskedPause = 6min;
-constexpr Duration kMostInAdvance = 1h;   // of the latter
-constexpr Duration kLateHeartbeat = 10s;  // on a slow line
-constexpr Duration kClockTolerance = 2s;  // of the cloud's, which tells whole seconds
+constexpr Duration kEarlyPause = 5h;                  // on average...
+constexpr Duration kMostInAdvance = 4 * kEarlyPause;  // ...but five may follow one another
+constexpr Duration kLateHeartbeat = 10s;              // on a slow line
+constexpr Duration kClockTolerance = 2s;              // of the cloud's, which tells whole seconds
 
 // A device that stays where it is shows itself once a period. At any other time it has started, moved, or
 // found back to the cloud.
@@ -32,15 +33,38 @@ bool Wakes::reserve(const model::DeviceId& device) {
     return true;
 }
 
-// One that comes early delays those after it. So however often a device shows itself, it is woken no more
-// often in a day than one that never does.
-bool Wakes::reserve_unasked(const model::DeviceId& device) {
+void Wakes::failed(const model::DeviceId& device) {
+    devices_[device].next = {};
+    devices_[device].pause_there = {};
+}
+
+bool Wakes::is_due(const model::DeviceId& device) {
+    const async::Instant now = async::MonoClock::now();
+    const Device& known = devices_[device];
+    return known.is_expected && now >= known.next &&
+           (now >= known.next_unasked || now + kMostInAdvance >= known.next_early);
+}
+
+bool Wakes::reserve_unasked(const model::DeviceId& device, bool is_there) {
     const async::Instant now = async::MonoClock::now();
     Device& known = devices_[device];
-    const Duration in_advance = std::exchange(known.is_expected, false) ? kMostInAdvance : 0s;
-    if (now + in_advance < known.next_unasked) return false;
-    known.next_unasked = std::max(known.next_unasked, now) + kUnaskedPause;
+    known.times_there = is_there ? known.times_there + 1 : 0;
+    known.is_expected |= known.times_there == 2;  // so it doesn't only pass by, as it may have done before
+    if (now < known.next) return false;
+    if (now < known.next_unasked && !(is_there && now >= known.next_there)) {
+        if (!is_due(device)) return false;
+        known.next_early = std::max(known.next_early, now) + kEarlyPause;
+    }
+    known.next_unasked = now + kUnaskedPause;
+    known.is_expected = false;
+    if (is_there) known.pause_there = std::clamp(2 * known.pause_there, kPause, kUnaskedPause);
+    known.next_there = now + known.pause_there;
     return true;
+}
+
+void Wakes::linked(const model::DeviceId& device) {
+    Device& known = devices_[device];
+    known = {.next = known.next, .last_seen = known.last_seen};
 }
 
 void Wakes::follow(const std::vector<model::DeviceRecord>& devices) {

@@ -15,14 +15,19 @@ public:
     // Whether it may be woken now for somebody who needs it: every 30 seconds. Who may has to do it.
     bool reserve(const model::DeviceId& device);
     async::Instant next(const model::DeviceId& device) { return devices_[device].next; }
-    void failed(const model::DeviceId& device) { devices_[device].next = {}; }
+    void failed(const model::DeviceId& device);  // it wasn't
 
-    // The same for somebody who has time: every six minutes, and sooner where the device is expected.
-    bool reserve_unasked(const model::DeviceId& device);
+    // The same for somebody who has time: every six minutes, and a few times a day as soon as the device is
+    // expected. One that is there, but makes no link, is woken at once, and then less and less often. As long
+    // as no link comes of it, that is no more than 250 times a day.
+    bool reserve_unasked(const model::DeviceId& device, bool is_there);
 
     // It may be there, or was until now.
     void expect(const model::DeviceId& device) { devices_[device].is_expected = true; }
-    bool is_expected(const model::DeviceId& device) { return devices_[device].is_expected; }
+    bool is_due(const model::DeviceId& device);  // for that reason
+
+    // There is a link: the wakes until now don't count against later ones.
+    void linked(const model::DeviceId& device);
 
     // Expects those that have come back, as the cloud has seen them, and forgets those that are gone.
     void follow(const std::vector<model::DeviceRecord>& devices);
@@ -30,9 +35,13 @@ public:
 private:
     struct Device {
         async::Instant next;
-        async::Instant next_unasked;
-        bool is_expected = false;
         Timestamp last_seen;
+        async::Instant next_unasked;
+        async::Instant next_early;  // of those that were expected
+        bool is_expected = false;
+        int times_there = 0;        // in a row
+        async::Instant next_there;  // of those that make no link
+        Duration pause_there{};
     };
     std::map<model::DeviceId, Device> devices_;
 };
