@@ -22,7 +22,6 @@ Task<> FolderHost::share(std::shared_ptr<link::LinkSession> session) {
 }
 
 Task<> FolderHost::serve(link::FeatureLink peer) {
-    const link::LinkLease lease = peer.link->lease();  // whoever has mounted it may come back after hours
     for (;;) {
         auto event = co_await peer.route.next();
         if (!event || !*event) co_return;

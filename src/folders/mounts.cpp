@@ -39,7 +39,9 @@ constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders
 constexpr model::KnownCapability kSharesFolders = "folder.host.v1";
 constexpr Duration kShortcutLimit = 30s;
 constexpr Duration kFarewell = 2s;
-constexpr Duration kProven = 30s;  // a link that has carried the folder for so long wasn't lost by that
+constexpr Duration kBetweenUses = 100s;  // devices end links that nobody there has used for two minutes
+constexpr Duration kOneUse = 2s;         // then people have their turn again
+constexpr Duration kProven = 30s;        // a link that has carried the folder for so long wasn't lost by that
 
 // ---- One folder ----
 
@@ -79,6 +81,18 @@ Task<EngineResult<v1::FolderShare>> find_share(FolderClient& folder, std::string
     co_return *share;
 }
 
+// A device doesn't know that its folder is shown here, and lets go of whoever asks for nothing. What it
+// answers, if anything, doesn't matter.
+Task<> stay_in_use(std::shared_ptr<FolderClient> folder) {
+    async::Interval uses(kBetweenUses, async::MonoClock::now() + kBetweenUses);
+    for (;;) {
+        co_await uses.tick();
+        v1::FolderOpRequest request;
+        request.mutable_getattr()->set_node_id(folder->root());
+        co_await async::with_timeout(kOneUse, folder->request(std::move(request)));
+    }
+}
+
 Task<EngineError> show(std::shared_ptr<FolderClient> folder, const v1::FolderShare& share, bool read_only,
                        DavServer& server, std::shared_ptr<Bookmarks> bookmarks) {
     // File managers may look at the place as soon as they see it.
@@ -92,7 +106,7 @@ Task<EngineError> show(std::shared_ptr<FolderClient> folder, const v1::FolderSha
     if (const auto* installed = std::get_if<1>(&first)) {
         if (!*installed) co_return EngineError::Temporary("Explorer shortcut did not appear");
         if (!**installed) co_return webdav_error((*installed)->error().message());
-        co_await folder->gone();
+        co_await async::select(folder->gone(), stay_in_use(folder));
     }
     co_return webdav_error("remote folder connection closed");
 }

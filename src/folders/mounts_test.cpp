@@ -5,6 +5,7 @@
 #include "folders/dav_client_testing.h"
 #include "folders/folder_host_testing.h"
 #include "link/devices_testing.h"
+#include "link/plain_device_testing.h"
 
 #include <gmock/gmock.h>
 
@@ -163,6 +164,83 @@ Task<> change_files(cloud::testing::TestFleet& fleet) {
 
 TEST(Mounts, AreChangedOnlyWhereBothSidesWantIt) {
     cloud::testing::play(change_files);
+}
+
+// ---- A phone that others have built ----
+
+// Shares a folder with the desk, device 2, and comes and goes. Wherever it is, the cloud reaches it.
+struct Phone {
+    Phone(const cloud::testing::TestFleet& fleet, int its_number) : number(its_number), account(fleet, 2) {}
+
+    Task<EngineResult<void>> start() {
+        records = devices.records();
+        for (model::DeviceRecord& each : records) each.fields.capabilities.insert(testing::kSharesFolders);
+        account.devices.set(records);
+        phone = std::make_shared<link::testing::PlainDevice>(
+            link::LocalIdentity{LinkedDevices::id(number), "1", {testing::kSharesFolders}, 1},
+            quic::testing::seed(number), devices.network.join(number));
+        co_await phone->replace_fleet(records);
+        host.emplace(phone);
+        desk = co_await devices.join(2, {}, [this](const model::DeviceId&) { return wake(); });
+        account.context.link = desk;
+        const auto feature = show_folders(LinkedDevices::id(2), {{LinkedDevices::id(number), kShare}},
+                                          std::make_shared<Bookmarks>(folder / "bookmarks"));
+        co_return co_await feature->run(account.context);
+    }
+
+    Task<link::LinkResult<void>> wake() {
+        waking.spawn(answer());
+        co_return link::LinkResult<void>();
+    }
+    Task<> answer() {
+        co_await async::sleep(5s);
+        co_await phone->on_wake(LinkedDevices::id(2));
+    }
+
+    Task<> be_used(Duration period, Duration length) {
+        for (; length > 0s; length -= period) {
+            records[static_cast<std::size_t>(number - 1)].fields.last_seen_at = async::utc_now();
+            co_await desk->replace_fleet(records);
+            co_await async::sleep(period);
+        }
+    }
+
+    const int number;
+    engine::testing::TestAccount account;
+    pelisto::testing::TestFolder folder;
+    LinkedDevices devices{3};
+    std::vector<model::DeviceRecord> records;
+    std::shared_ptr<link::testing::PlainDevice> phone;
+    std::optional<FolderHost> host;
+    std::shared_ptr<link::LinkSession> desk;
+    async::TaskSet<> waking;
+};
+
+Task<> come_home(cloud::testing::TestFleet& fleet) {
+    for (const int number : {1, 3}) {
+        Phone phone(fleet, number);
+        const auto running = async::start(phone.start());
+        for (const bool is_silent : {false, true, false}) {
+            co_await async::sleep(20min);
+            phone.host->is_silent = is_silent;
+        }
+        EXPECT_EQ(phone.host->sessions.size(), 1) << "nobody uses it, and for a while it answers nothing";
+        for (int i = 1; i <= 10; ++i) {
+            phone.devices.network.unplug(number);
+            co_await async::sleep(i * 7min);
+            co_await phone.be_used(50s, 10min);
+            phone.devices.network.plug_in(number);
+            const async::Instant back = async::MonoClock::now();
+            const auto link = co_await phone.phone->wait_for(LinkedDevices::id(2));
+            EXPECT_LT(async::MonoClock::now() - back, 1min) << number;
+            co_await async::sleep(i * 1min);
+            EXPECT_EQ(phone.host->sessions.size(), i + 1) << number;
+        }
+    }
+}
+
+TEST(Mounts, StayWithAPhoneThatOthersHaveBuilt) {
+    cloud::testing::play(come_home);
 }
 
 TEST(Mounts, AreOfOtherDevices) {
