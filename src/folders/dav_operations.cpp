@@ -4,6 +4,7 @@
 #include "base/number.h"
 #include "folders/dav_listing.h"
 #include "folders/file_managers.h"
+#include "folders/folder_entries.h"
 #include "proto/stream_header.h"
 
 #include <algorithm>
@@ -16,30 +17,13 @@ namespace {
 using async::Task;
 using Names = std::span<const std::string>;
 
-constexpr std::uint32_t kEntriesAtOnce = 128;
 constexpr std::size_t kLargestListing = 4 << 20;
-constexpr Duration kLongestListing = std::chrono::minutes(2);
-constexpr std::uint32_t kModeOfFolders = 0700;
 constexpr std::uint32_t kModeOfFiles = 0600;
 constexpr std::uint32_t kPermissions = 0777;
 constexpr std::uint32_t kMayWrite = 0222;
 constexpr std::string_view kAllow = "Allow: OPTIONS, PROPFIND, GET, HEAD, PUT, MKCOL, DELETE, MOVE\r\n";
 
 // ---- Finding things ----
-
-Task<FolderResult<v1::FolderAttrs>> ask_attributes(RemoteFolder& folder, v1::FolderOpRequest request) {
-    auto result = co_await folder.request(std::move(request));
-    if (!result) co_return failure(result);
-    if (!result->has_attrs()) co_return std::unexpected(v1::ProtocolError);
-    co_return std::move(*result->mutable_attrs());
-}
-
-Task<FolderResult<v1::FolderAttrs>> look_up(RemoteFolder& folder, std::string parent, std::string name) {
-    v1::FolderOpRequest request;
-    request.mutable_lookup()->set_parent_node_id(std::move(parent));
-    request.mutable_lookup()->set_name(std::move(name));
-    return ask_attributes(folder, std::move(request));
-}
 
 // The folders that a request has come by, each by its parent and its name. Nothing is asked for twice where
 // it is about two things, as when one gets another name.
@@ -59,12 +43,6 @@ Task<FolderResult<std::string>> find_node(RemoteFolder& folder, Names path, Way&
     co_return node;
 }
 
-// Where something is, or is to be.
-struct Place {
-    std::string parent;
-    std::string name;
-};
-
 Task<FolderResult<Place>> find_place(RemoteFolder& folder, const DavPath& path, Way& way) {
     if (path.empty()) co_return std::unexpected(v1::AccessDenied);  // the top folder stays as it is
     auto parent = co_await find_node(folder, Names(path).first(path.size() - 1), way);
@@ -73,11 +51,7 @@ Task<FolderResult<Place>> find_place(RemoteFolder& folder, const DavPath& path, 
 }
 
 Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path, Way& way) {
-    if (path.empty()) {
-        v1::FolderOpRequest request;
-        request.mutable_getattr()->set_node_id(folder.root());
-        co_return co_await ask_attributes(folder, std::move(request));
-    }
+    if (path.empty()) co_return co_await get_attributes(folder, folder.root());
     auto place = co_await find_place(folder, path, way);
     if (!place) co_return failure(place);
     co_return co_await look_up(folder, std::move(place->parent), std::move(place->name));
@@ -90,51 +64,6 @@ Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& pa
 
 // ---- Reading ----
 
-// Files that this device is storing lie beside their places under such names until they are whole.
-std::string beginning_of_drafts(const DavSite& site) {
-    return ".pelisto-" + site.writer->name + '-';
-}
-
-// Gives `take` each entry that a client is told of, until it has no more room, and then whether that was all
-// there is. Removes what a lost link has left of uploads.
-template <class Take>
-Task<FolderResult<bool>> read_pages(RemoteFolder& folder, const DavSite& site, std::string node, Take take) {
-    const std::string of_ours = beginning_of_drafts(site);
-    bool is_all = true;
-    v1::FolderOpRequest request;
-    request.mutable_readdir()->set_node_id(node);
-    request.mutable_readdir()->set_max_entries(kEntriesAtOnce);
-    for (;;) {
-        const auto page = co_await folder.request(request);
-        if (!page) co_return std::unexpected(page.error());
-        is_all = is_all && !page->invalid_names_hidden();
-        for (const v1::FolderEntry& entry : page->entries()) {
-            if (!entry.has_attrs()) co_return std::unexpected(v1::ProtocolError);
-            const bool is_ours = entry.name().starts_with(of_ours);
-            if (is_ours && !site.writer->drafts.contains(entry.name())) {
-                if (!site.read_only) folder.discard(node, entry.name());
-            } else if (is_ours || !is_possible_name(entry.name())) {  // some clients would follow ".."
-                is_all = false;
-            } else if (!take(entry)) {
-                co_return std::unexpected(v1::TooLarge);
-            }
-        }
-        if (!page->has_more()) co_return is_all;
-        const bool goes_on =
-            !page->next_cursor().empty() && page->next_cursor() != request.readdir().cursor();
-        if (!goes_on) co_return std::unexpected(v1::ProtocolError);
-        request.mutable_readdir()->set_cursor(page->next_cursor());
-    }
-}
-
-template <class Take>
-Task<FolderResult<bool>> read_entries(RemoteFolder& folder, const DavSite& site, std::string node,
-                                      Take take) {
-    const auto read = co_await async::with_timeout(
-        kLongestListing, read_pages(folder, site, std::move(node), std::move(take)));
-    co_return read.value_or(std::unexpected(v1::Timeout));
-}
-
 Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
     const std::string* depth = request.header("depth");
     if (depth && *depth != "0" && *depth != "1") co_return std::unexpected(v1::UnsupportedOp);
@@ -144,7 +73,7 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
     const std::string address = dav_address(site.token, request.path);
     DavListing listing;
     listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
-    if (depth && *depth == "1" && node->kind() == v1::FolderAttrs::Folder) {
+    if (depth && *depth == "1" && is_folder(*node)) {
         const auto listed =
             co_await read_entries(folder, site, node->node_id(), [&](const v1::FolderEntry& entry) {
                 listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
@@ -194,7 +123,7 @@ void cut_to(DavReply& reply, Piece piece) {
 Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request) {
     const auto node = co_await find(folder, request.path);
     if (!node) co_return std::unexpected(node.error());
-    if (node->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
+    if (is_folder(*node)) co_return std::unexpected(v1::IsADirectory);
     DavReply reply{.status = "200 OK",
                    .headers = "Content-Type: application/octet-stream\r\n",
                    .file_size = node->size()};
@@ -213,6 +142,11 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
 
 DavReply not_allowed() {
     return {.status = "405 Method Not Allowed", .headers = std::string(kAllow)};
+}
+
+bool may_replace(const DavRequest& request) {
+    const std::string* overwrite = request.header("overwrite");
+    return !overwrite || *overwrite == "T";
 }
 
 // Where a file is to be stored, and what is there now. Nobody else stores one there meanwhile.
@@ -235,29 +169,6 @@ Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, co
     Target target{*std::move(turn), *std::move(place)};
     if (old) target.old = *std::move(old);
     co_return target;
-}
-
-Task<FolderResult<void>> remove(RemoteFolder& folder, const Place& place, bool is_folder) {
-    v1::FolderOpRequest removal;
-    removal.mutable_remove()->set_parent_node_id(place.parent);
-    removal.mutable_remove()->set_name(place.name);
-    removal.mutable_remove()->set_directory(is_folder);
-    const auto removed = co_await folder.request(std::move(removal));
-    if (!removed) co_return std::unexpected(removed.error());
-    co_return FolderResult<void>();
-}
-
-Task<FolderResult<void>> rename(RemoteFolder& folder, const Place& from, const Place& to, bool replace) {
-    v1::FolderOpRequest renaming;
-    v1::FolderOpRequest::Rename& rename = *renaming.mutable_rename();
-    rename.set_parent_node_id(from.parent);
-    rename.set_name(from.name);
-    rename.set_new_parent_node_id(to.parent);
-    rename.set_new_name(to.name);
-    rename.set_replace(replace);
-    const auto renamed = co_await folder.request(std::move(renaming));
-    if (!renamed) co_return std::unexpected(renamed.error());
-    co_return FolderResult<void>();
 }
 
 // A client may wait to hear that its file can be stored, before it sends it.
@@ -298,43 +209,6 @@ Task<FolderResult<void>> fill(RemoteFolder& folder, FolderResult<RemoteFolder::O
     co_return FolderResult<void>();
 }
 
-// A file that isn't whole yet. It goes with this object, unless it has taken its place.
-class Draft {
-public:
-    Draft(RemoteFolder& folder, const DavSite& site, std::string parent)
-        : folder_(folder),
-          writer_(*site.writer),
-          place_{std::move(parent), beginning_of_drafts(site) + std::to_string(++writer_.last_draft)} {
-        writer_.drafts.insert(place_.name);
-    }
-    Draft(const Draft&) = delete;
-    Draft& operator=(const Draft&) = delete;
-    ~Draft() {
-        if (!has_moved_) folder_.discard(place_.parent, place_.name);
-        writer_.drafts.erase(place_.name);
-    }
-
-    Task<FolderResult<RemoteFolder::OpenFile>> create(std::uint32_t mode) {
-        auto file = co_await folder_.create(place_.parent, place_.name, mode);
-        if (file || file.error() != v1::Exists) co_return file;
-        const auto removed = co_await remove(folder_, place_, false);
-        if (!removed) co_return std::unexpected(removed.error());
-        co_return co_await folder_.create(place_.parent, place_.name, mode);
-    }
-
-    Task<FolderResult<void>> move(const Target& target) {
-        const auto moved = co_await rename(folder_, place_, target.place, target.old.has_value());
-        has_moved_ = moved.has_value();
-        co_return moved;
-    }
-
-private:
-    RemoteFolder& folder_;
-    DavWriter& writer_;
-    const Place place_;
-    bool has_moved_ = false;
-};
-
 // Whether the device never does such a thing there.
 bool is_refusal(v1::FolderError error) {
     switch (error) {
@@ -350,8 +224,9 @@ bool is_refusal(v1::FolderError error) {
     }
 }
 
-Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const Target& target) {
-    if (!target.old) return folder.create(target.place.parent, target.place.name, kModeOfFiles);
+Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const DavSite& site,
+                                                       const Target& target) {
+    if (!target.old) return add_file(folder, site, target.place, kModeOfFiles);
     return folder.open(target.old->node_id(), v1::FolderOpenRequest::Write);
 }
 
@@ -362,7 +237,7 @@ Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const 
                                std::uint64_t size, Read read) {
     std::uint32_t mode = kModeOfFiles;
     if (target.old) {
-        if (target.old->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::IsADirectory);
+        if (is_folder(*target.old)) co_return std::unexpected(v1::IsADirectory);
         if (target.old->mode() != 0) mode = target.old->mode() & kPermissions;
         if (target.old->read_only() || (mode & kMayWrite) == 0) co_return std::unexpected(v1::ReadOnly);
     }
@@ -370,18 +245,18 @@ Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const 
     Draft draft(folder, site, target.place.parent);
     auto file = co_await draft.create(mode);
     if (!file && is_refusal(file.error())) {
-        file = co_await open_target(folder, target);
+        file = co_await open_target(folder, site, target);
         co_return co_await fill(folder, std::move(file), size, std::move(read));
     }
     const std::string node = file ? file->attributes.node_id() : "";
     const auto filled = co_await fill(folder, std::move(file), size, std::move(read));
     if (!filled) co_return filled;
-    const auto moved = co_await draft.move(target);
-    if (moved || !is_refusal(moved.error())) co_return moved;
+    const auto moved = co_await draft.move(target.place, target.old.has_value());
+    if (moved || !(is_refusal(moved.error()) || moved.error() == v1::NotFound)) co_return moved;
 
     const auto whole = co_await folder.open(node, v1::FolderOpenRequest::Read);
     if (!whole) co_return std::unexpected(whole.error());
-    file = co_await open_target(folder, target);
+    file = co_await open_target(folder, site, target);
     co_return co_await fill(folder, std::move(file), size, [&whole](std::uint64_t offset, std::size_t most) {
         return whole->contents->read(offset, most);
     });
@@ -401,20 +276,14 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavT
     co_return DavReply{.status = target->success()};
 }
 
-Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavRequest& request) {
+Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavSite& site,
+                                         const DavRequest& request) {
     Way way;
     const auto place = co_await find_place(folder, request.path, way);
     if (!place) co_return std::unexpected(place.error() == v1::NotFound ? no_parent(request) : place.error());
     if (!is_portable_name(place->name)) co_return std::unexpected(v1::InvalidName);
     if (request.content_length > 0) co_return std::unexpected(v1::UnsupportedOp);
-    v1::FolderOpRequest creation;
-    v1::FolderOpRequest::Create& create = *creation.mutable_create();
-    create.set_parent_node_id(place->parent);
-    create.set_name(place->name);
-    create.set_directory(true);
-    create.set_mode(kModeOfFolders);
-    create.set_exclusive(true);
-    const auto created = co_await folder.request(std::move(creation));
+    const auto created = co_await add_folder(folder, site, *place);
     if (!created && created.error() == v1::Exists) co_return not_allowed();
     if (!created) co_return std::unexpected(created.error());
     co_return DavReply{.status = "201 Created"};
@@ -427,15 +296,14 @@ Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavSite& site, c
     if (!place) co_return std::unexpected(place.error());
     const auto node = co_await look_up(folder, place->parent, place->name);
     if (!node) co_return std::unexpected(node.error());
-    const bool is_folder = node->kind() == v1::FolderAttrs::Folder;
-    if (is_folder) {
+    if (is_folder(*node)) {
         const auto seen =
             co_await read_entries(folder, site, node->node_id(), [](const v1::FolderEntry&) { return true; });
         if (!seen) co_return std::unexpected(seen.error());
         if (!*seen) co_return std::unexpected(v1::Conflict);
     }
 
-    const auto removed = co_await remove(folder, *place, is_folder);
+    const auto removed = co_await remove_entry(folder, site, *place, is_folder(*node));
     if (!removed) co_return std::unexpected(removed.error());
     co_return DavReply{.status = "204 No Content"};
 }
@@ -452,11 +320,6 @@ Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite&
     co_return co_await find_target(folder, turns, *path, way);
 }
 
-bool may_replace(const DavRequest& request) {
-    const std::string* overwrite = request.header("overwrite");
-    return !overwrite || *overwrite == "T";
-}
-
 Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                   const DavRequest& request) {
     Way way;
@@ -466,7 +329,7 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
 
-    const auto renamed = co_await rename(folder, *from, to->place, may_replace(request));
+    const auto renamed = co_await rename_entry(folder, site, *from, to->place, may_replace(request));
     if (!renamed) co_return std::unexpected(renamed.error());
     co_return DavReply{.status = to->success()};
 }
@@ -478,7 +341,7 @@ Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, Dav
     Way way;
     const auto from = co_await find(folder, request.path, way);
     if (!from) co_return std::unexpected(from.error());
-    if (from->kind() != v1::FolderAttrs::File) co_return std::unexpected(v1::UnsupportedOp);
+    if (is_folder(*from)) co_return std::unexpected(v1::UnsupportedOp);
     const auto to = co_await find_destination(folder, site, turns, request, way);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
@@ -509,7 +372,7 @@ Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, 
     if (method == "PROPFIND") return list(folder, site, request);
     if (method == "GET" || method == "HEAD") return get(folder, request);
     if (method == "PUT") return put(folder, site, turns, request, client);
-    if (method == "MKCOL") return make_folder(folder, request);
+    if (method == "MKCOL") return make_folder(folder, site, request);
     if (method == "DELETE") return remove(folder, site, request);
     if (method == "MOVE") return move(folder, site, turns, request);
     if (method == "COPY") return copy(folder, site, turns, request);

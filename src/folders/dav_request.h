@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/keyed_mutex.h"
 #include "async/line_stream.h"
 #include "async/task.h"
 #include "base/result.h"
@@ -16,9 +17,20 @@ namespace pelisto::folders {
 
 // Whoever stores files: this device, in all folders that it shows. Two of them may be the same one.
 struct DavWriter {
-    std::string name;                // as no other device is called that stores files there
-    std::set<std::string> drafts{};  // the names of files that aren't whole yet
+    std::string name;                  // as no other device is called that stores files there
+    std::set<std::uint64_t> drafts{};  // the numbers of files that aren't whole yet
     std::uint64_t last_draft = 0;
+};
+
+// What goes on in the folders of one device, by their nodes: for folder_entries.h.
+struct DavFolders {
+    async::KeyedMutex<std::string> turns{};  // of those who change a folder or read what is in it
+    std::set<std::string> being_read{};
+
+    // How drafts begin in the folder that had the latest one: some devices change names that begin with a
+    // dot.
+    std::string folder_of_drafts{};
+    std::string beginning_of_drafts{};
 };
 
 // Where a folder is served: what requests have to know, and may do there.
@@ -26,6 +38,7 @@ struct DavSite {
     std::string host;  // "127.0.0.1:4711"
     std::string token;
     std::shared_ptr<DavWriter> writer;
+    std::shared_ptr<DavFolders> folders = std::make_shared<DavFolders>();
     bool read_only = true;
 };
 

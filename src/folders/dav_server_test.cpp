@@ -191,13 +191,14 @@ TEST_F(DavServerTest, TellsAPieceFromTheWholeAlsoWhenItEnds) {
 }
 
 TEST_F(DavServerTest, KeepsTheOldFileUntilTheNewOneIsWhole) {
-    serve();
     for (const std::string& request :
          {std::string("PUT /a"), "COPY /b|Destination: /" + std::string(kToken) + "/a"}) {
         for (const auto error : {v1::NoSpace, v1::AccessDenied}) {
             int stored = 0;
             for (int failing = 0, asked = 0; asked >= failing; ++failing) {
                 SCOPED_TRACE(request + " fails at " + std::to_string(failing));
+                serving_.reset();
+                serve();
                 std::erase_if(folder_.nodes, [](const auto& node) { return !node.second.name.empty(); });
                 folder_.add("", "a", "old");
                 folder_.add("", "b", "new");
@@ -212,8 +213,9 @@ TEST_F(DavServerTest, KeepsTheOldFileUntilTheNewOneIsWhole) {
                 for (const auto& [id, node] : folder_.nodes) EXPECT_EQ(node.mode, 0640);
                 EXPECT_TRUE(folder_.open_files.empty());
             }
-            // What a device refuses, our name or the new file's way to its place, is done without it.
-            EXPECT_EQ(stored, error == v1::AccessDenied ? 3 : 1);
+            // What a device refuses, our name or the new file's way to its place, is done without it. How the
+            // name was stored need not be known either.
+            EXPECT_EQ(stored, error == v1::AccessDenied ? 4 : 2);
         }
     }
 
@@ -517,6 +519,47 @@ TEST_F(DavServerTest, AsksForNothingTwice) {
     folder_.trouble = [&asked] { return ++asked, v1::None; };
     EXPECT_EQ(status("MOVE /Yaz/a|Destination: /" + std::string(kToken) + "/Yaz/b"), "201 Created");
     EXPECT_EQ(asked, 3) << "for the folder, for what is there, and to rename";
+}
+
+TEST_F(DavServerTest, TakesWhatIsNoFolderForAFile) {
+    serve();
+    folder_.add("", "a", "text");
+    folder_.lie = [](v1::FolderOpResult& result) {
+        const auto leave_out = [](v1::FolderAttrs& attributes) {
+            if (attributes.kind() == v1::FolderAttrs::File) attributes.clear_kind();
+        };
+        if (result.has_attrs()) leave_out(*result.mutable_attrs());
+        for (v1::FolderEntry& entry : *result.mutable_entries()) leave_out(*entry.mutable_attrs());
+    };
+    EXPECT_THAT(send("PROPFIND /|Depth: 1"), HasSubstr("<D:getcontentlength>4<"));
+    EXPECT_THAT(send("GET /a"), EndsWith("\r\n\r\ntext"));
+    EXPECT_EQ(status("COPY /a|Destination: /" + std::string(kToken) + "/b"), "201 Created");
+    EXPECT_EQ(status("PUT /b", "new"), "204 No Content");
+    EXPECT_EQ(folder_.text("b"), "new");
+}
+
+TEST_F(DavServerTest, LeavesNoDraftWhereItsNameIsChanged) {
+    serve();
+    folder_.changes_hidden_names = true;
+    folder_.add("Yaz", "a", "old");
+    folder_.add("Yaz", ".pelisto-this computer-9", "left by a lost link");
+    const std::string head = "PUT /" + std::string(kToken) + "/Yaz/a HTTP/1.1\r\nHost: " + host() +
+                             "\r\nContent-Length: 3\r\n\r\nne";
+    {
+        async::LineStream vanished = connect();
+        loop_.run(vanished.write(head));
+    }
+    loop_.run(wait(1s));
+    EXPECT_EQ(folder_.nodes.size(), 4);
+
+    async::LineStream slow = connect();
+    loop_.run(slow.write(head));
+    loop_.run(wait(1s));
+    EXPECT_THAT(send("PROPFIND /Yaz|Depth: 1"), Not(HasSubstr("pelisto-")));
+    EXPECT_EQ(folder_.nodes.size(), 4) << "without what was left";
+    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), "w"))), "204 No Content");
+    EXPECT_EQ(folder_.text("a"), "new");
+    EXPECT_EQ(folder_.nodes.size(), 3);
 }
 
 }  // namespace

@@ -201,9 +201,10 @@ struct Site {
         co_await folder->mount(std::string(FolderHost::kShare), false);
         co_return std::make_unique<Site>(std::move(folder));
     }
-    Task<std::string> ask(const std::string& method, const std::string& rest) const {
+    Task<std::string> ask(const std::string& method, const std::string& rest,
+                          const std::string& name = "a") const {
         return testing::ask(testing::connect_to(server.port()),
-                            method + " /" + server.token() + "/a HTTP/1.1\r\nHost: 127.0.0.1:" +
+                            method + " /" + server.token() + '/' + name + " HTTP/1.1\r\nHost: 127.0.0.1:" +
                                 std::to_string(server.port()) + "\r\n" + rest);
     }
 
@@ -284,6 +285,42 @@ Task<> read_while_it_breaks() {
 
 TEST(FolderClient, GivesNoPieceForTheWholeFileWhereverItBreaks) {
     run(read_while_it_breaks());
+}
+
+Task<std::string> after(Duration time, Task<std::string> task) {
+    co_await async::sleep(time);
+    co_return co_await std::move(task);
+}
+
+// Whoever moves the folder away takes along what it was told of, and removes the rest.
+Task<> list_while_it_changes() {
+    const auto pair = co_await Pair::make();
+    testing::MemoryFolder& folder = pair->host->folder;
+    for (int i = 100; i < 400; ++i) folder.add("", std::to_string(i), "");
+    const auto site = co_await Site::open(*pair);
+    for (Duration time{}; time < 200ms; time += 10ms) {
+        folder.add("", "a", "old");
+        folder.add("", "b", "old");
+        folder.add("", ".pelisto-this computer-900", "left by a lost link");
+        const auto [listed, stored, removed, given_up] = co_await async::join(
+            after(time, site->ask("PROPFIND", "Depth: 1\r\n\r\n", "")),
+            after(50ms, site->ask("PUT", "Content-Length: 3\r\n\r\nnew")),
+            after(90ms, site->ask("DELETE", "\r\n", "b")),
+            async::with_timeout(100ms, site->ask("PUT", "Content-Length: 9\r\n\r\nnew", "c")));
+        for (int i = 100; i < 400; ++i) {
+            const std::string name = '>' + std::to_string(i) + '<';
+            EXPECT_TRUE(listed.contains(name) && listed.find(name) == listed.rfind(name)) << name << time;
+        }
+        EXPECT_THAT(stored, ::testing::HasSubstr(" 204 "));
+        EXPECT_THAT(removed, ::testing::HasSubstr(" 204 "));
+        co_await async::sleep(1s);
+        EXPECT_EQ(folder.nodes.size(), 302) << "with the top folder and what was stored";
+        folder.discard(folder.root(), "a");
+    }
+}
+
+TEST(FolderClient, HidesNothingOfAFolderThatChanges) {
+    run(list_while_it_changes());
 }
 
 }  // namespace

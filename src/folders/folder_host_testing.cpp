@@ -61,8 +61,12 @@ Task<std::vector<proto::Body>> FolderHost::answer(proto::Body message) {
         v1::FolderOpenResult answer;
         answer.set_session_id(open->session_id());
         answer.set_op_id(open->op_id());
-        answer.set_handle_id(folder.open_handle(open->node_id(), open->mode()));
-        *answer.mutable_attrs() = folder.attributes(open->node_id());
+        if (folder.nodes.contains(open->node_id())) {
+            answer.set_handle_id(folder.open_handle(open->node_id(), open->mode()));
+            *answer.mutable_attrs() = folder.attributes(open->node_id());
+        } else {
+            answer.set_error(v1::NotFound);
+        }
         if (lie_of_open) lie_of_open(answer);
         answers.emplace_back(answer);
     } else if (const auto* operation = message.as<v1::FolderOpRequest>()) {

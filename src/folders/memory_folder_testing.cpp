@@ -49,10 +49,15 @@ std::string MemoryFolder::new_id() const {
     return request_id().value();
 }
 
+std::string MemoryFolder::stored_name(std::string name) const {
+    if (changes_hidden_names && name.starts_with('.')) name.insert(0, 1, '_');
+    return name;
+}
+
 std::string MemoryFolder::make(std::string parent, std::string name, std::optional<std::string> text,
                                std::uint32_t mode) {
     const std::string id = new_id();
-    nodes[id] = {std::move(parent), std::move(name), std::move(text), mode};
+    nodes[id] = {std::move(parent), stored_name(std::move(name)), std::move(text), mode};
     return id;
 }
 
@@ -86,18 +91,19 @@ v1::FolderAttrs MemoryFolder::attributes(const std::string& node) const {
     return attributes;
 }
 
-// The cursor is the last node that was told.
+// The cursor counts the entries that were told.
 void MemoryFolder::list(const v1::FolderOpRequest::Readdir& page, v1::FolderOpResult& result) const {
-    for (auto entry = nodes.upper_bound(page.cursor()); entry != nodes.end(); ++entry) {
-        if (entry->second.parent != page.node_id()) continue;
-        if (result.entries_size() == static_cast<int>(page.max_entries())) {
-            result.set_has_more(true);
-            return;
-        }
-        v1::FolderEntry& told = *result.add_entries();
-        told.set_name(entry->second.name);
-        *told.mutable_attrs() = attributes(entry->first);
-        result.set_next_cursor(entry->first);
+    const int told = page.cursor().empty() ? 0 : std::stoi(page.cursor());
+    const int end = told + static_cast<int>(page.max_entries());
+    int count = 0;
+    for (const auto& [id, node] : nodes) {
+        if (node.parent != page.node_id() || count++ < told) continue;
+        result.set_has_more(count > end);
+        if (result.has_more()) return;
+        v1::FolderEntry& entry = *result.add_entries();
+        entry.set_name(node.name);
+        *entry.mutable_attrs() = attributes(id);
+        result.set_next_cursor(std::to_string(count));
     }
 }
 
@@ -149,9 +155,11 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
             const bool is_open =
                 std::ranges::any_of(open_files, [&](const auto& file) { return file.second == node; });
             if (is_open) return v1::Busy;  // as Windows has it
-            if (!old.empty() && old != node) nodes.erase(old);
+            if (!old.empty() && old != node) {
+                if (const auto error = remove(old); error != v1::None) return error;
+            }
             nodes[node].parent = rename.new_parent_node_id();
-            nodes[node].name = rename.new_name();
+            nodes[node].name = stored_name(rename.new_name());
             return v1::None;
         }
         case v1::FolderOpRequest::kFsync:

@@ -45,10 +45,12 @@ public:
     std::map<std::string, std::string> open_files;             // their nodes, by handle
     std::function<void(v1::FolderOpResult& result)> lie = {};  // told in place of the truth
     std::function<v1::FolderError()> trouble = {};             // asked before anything is done
-    bool removes_contents = false;  // a folder goes with all that is in it, as on some devices
+    bool removes_contents = false;      // a folder goes with all that is in it, as on some devices
+    bool changes_hidden_names = false;  // ".a" becomes "_.a", as on some phones
 
 private:
     std::string new_id() const;
+    std::string stored_name(std::string name) const;
     std::string make(std::string parent, std::string name, std::optional<std::string> text,
                      std::uint32_t mode = 0);
     std::string child(std::string_view parent, std::string_view name) const;  // empty if there is none
