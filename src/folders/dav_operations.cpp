@@ -320,6 +320,20 @@ Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite&
     co_return co_await find_target(folder, turns, *path, way);
 }
 
+// Some devices replace a folder with all that is in it.
+Task<FolderResult<bool>> is_free_for(RemoteFolder& folder, const DavSite& site, const Place& from,
+                                     const Target& to) {
+    if (!to.old || !is_folder(*to.old)) co_return true;
+    const auto node = co_await look_up(folder, from.parent, from.name);
+    if (!node) co_return std::unexpected(node.error());
+    if (node->node_id() == to.old->node_id()) co_return true;  // "Photos" becomes "photos"
+    bool is_empty = true;
+    const auto read = co_await read_entries(folder, site, to.old->node_id(),
+                                            [&](const v1::FolderEntry&) { return is_empty = false; });
+    if (!is_empty) co_return false;
+    co_return read;
+}
+
 Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                   const DavRequest& request) {
     Way way;
@@ -328,6 +342,10 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
     const auto to = co_await find_destination(folder, site, turns, request, way);
     if (!to) co_return std::unexpected(to.error());
     if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
+
+    const auto is_free = co_await is_free_for(folder, site, *from, *to);
+    if (!is_free) co_return std::unexpected(is_free.error());
+    if (!*is_free) co_return std::unexpected(v1::NotEmpty);
 
     const auto renamed = co_await rename_entry(folder, site, *from, to->place, may_replace(request));
     if (!renamed) co_return std::unexpected(renamed.error());

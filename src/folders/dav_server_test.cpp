@@ -538,6 +538,25 @@ TEST_F(DavServerTest, TakesWhatIsNoFolderForAFile) {
     EXPECT_EQ(folder_.text("b"), "new");
 }
 
+TEST_F(DavServerTest, ReplacesNoFolderThatHasSomething) {
+    serve();
+    folder_.removes_contents = true;
+    folder_.add("Yaz", "a", "new");
+    folder_.add("Fotos", "b", "old");
+    const std::string move = "MOVE /Yaz|Destination: /" + std::string(kToken) + "/Fotos";
+    for (int failing = 0; failing < 5; ++failing) {
+        folder_.trouble = [=, asked = 0]() mutable { return asked++ == failing ? v1::Timeout : v1::None; };
+        EXPECT_EQ(status(move), failing < 3 ? "503 Service Unavailable" : "409 Conflict") << failing;
+        EXPECT_EQ(folder_.text("b"), "old");
+    }
+    folder_.trouble = nullptr;
+    EXPECT_EQ(status("MOVE /Fotos|Destination: /" + std::string(kToken) + "/Fotos"), "204 No Content")
+        << "as where a folder gets a capital letter";
+    EXPECT_EQ(status("DELETE /Fotos/b"), "204 No Content");
+    EXPECT_EQ(status(move), "204 No Content");
+    EXPECT_EQ(status("HEAD /Fotos/a"), "200 OK");
+}
+
 TEST_F(DavServerTest, LeavesNoDraftWhereItsNameIsChanged) {
     serve();
     folder_.changes_hidden_names = true;
