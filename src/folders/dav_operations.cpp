@@ -144,6 +144,7 @@ DavReply not_allowed() {
     return {.status = "405 Method Not Allowed", .headers = std::string(kAllow)};
 }
 
+// GVfs says so of files that it stores, too.
 bool may_replace(const DavRequest& request) {
     const std::string* overwrite = request.header("overwrite");
     return !overwrite || *overwrite == "T";
@@ -267,6 +268,7 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavT
     Way way;
     const auto target = co_await find_target(folder, turns, request.path, way);
     if (!target) co_return std::unexpected(target.error());
+    if (target->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
     const bool asks_first = request.header("expect") != nullptr;
     const auto stored = co_await store(folder, site, *target, request.content_length,
                                        [&client, asks_first](std::uint64_t offset, std::size_t size) {

@@ -227,8 +227,7 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
     if (!*request) co_return DavReply{.status = request->error()};
     // Office programs ask for nothing else for a while where this fails.
     if ((*request)->method == "OPTIONS") co_return dav_abilities();
-    FolderResult<DavReply> reply = std::unexpected(v1::Offline);
-    if (folder) reply = co_await operate(*folder, site_, turns_, **request, client);
+    auto reply = co_await questions_.operate(folder, site_, turns_, **request, client);
     if (reply && reply->file) reply = co_await with_beginning(*std::move(reply));
     if (!reply && takes_refusal_for_file(**request)) co_return std::unexpected(v1::Cancelled);
     co_return reply;

@@ -7,6 +7,7 @@
 #include "async/task_set.h"
 #include "folders/dav_operations.h"
 #include "folders/remote_folder.h"
+#include "folders/unanswered_questions.h"
 #include "platform/system_error.h"
 
 #include <cstdint>
@@ -60,6 +61,7 @@ private:
     std::weak_ptr<RemoteFolder> folder_;
     DavTurns turns_;
     std::list<DavOffer> offers_;  // in the order in which they were made
+    UnansweredQuestions questions_;
 };
 
 }  // namespace pelisto::folders

@@ -557,6 +557,41 @@ TEST_F(DavServerTest, ReplacesNoFolderThatHasSomething) {
     EXPECT_EQ(status("HEAD /Fotos/a"), "200 OK");
 }
 
+TEST_F(DavServerTest, ReplacesNothingForWhoeverAskedInVain) {
+    serve();
+    folder_.add("", "a", "old");
+    const std::string about = "PROPFIND /a|User-Agent: KIO/5.103";
+    const std::string change = "PUT /a|User-Agent: KIO/5.103";
+    for (const std::string& question : {about, std::string("HEAD /a|User-Agent: KIO/5.103")}) {
+        for (const auto error : {v1::Timeout, v1::IoError}) {
+            folder_.trouble = [error] { return error; };
+            status(question);
+            status(change);
+            folder_.trouble = nullptr;
+            EXPECT_EQ(status(change, "new"), "503 Service Unavailable");
+            EXPECT_EQ(folder_.text("a"), "old");
+            EXPECT_EQ(status(change, "old"), "204 No Content");
+        }
+    }
+
+    const auto ask_in_vain = [&](const std::string& question) {
+        server_->show({}, false);
+        EXPECT_EQ(status(question), "503 Service Unavailable");
+        server_->show(shown_, false);
+    };
+    ask_in_vain(about);
+    EXPECT_EQ(status("PUT /a|User-Agent: curl/7.88.1"), "204 No Content");
+    EXPECT_EQ(status(change), "503 Service Unavailable");
+    ask_in_vain(about);
+    EXPECT_EQ(status(about), "207 Multi-Status");
+    EXPECT_EQ(status(change), "204 No Content");
+    ask_in_vain("PROPFIND /c|User-Agent: KIO/5.103");
+    EXPECT_EQ(status("PUT /c|User-Agent: KIO/5.103"), "201 Created");
+
+    EXPECT_EQ(status("PUT /a|Overwrite: F", "new"), "412 Precondition Failed") << "as GVfs asks";
+    EXPECT_EQ(folder_.text("a"), "");
+}
+
 TEST_F(DavServerTest, LeavesNoDraftWhereItsNameIsChanged) {
     serve();
     folder_.changes_hidden_names = true;
