@@ -104,7 +104,7 @@ ListStream<FleetCommand> commands_for(FirestoreFleetRepository repository, model
         return read_commands(std::move(reader), epoch, target);
     };
     auto state = std::make_shared<CommandWatch>(
-        CommandWatch{.repository = repository, .stored = watch<FleetCommand>(repository, read)});
+        CommandWatch{.repository = repository, .stored = watch<FleetCommand>(std::move(repository), read)});
     return ListStream<FleetCommand>([state] { return next_commands(state); });
 }
 
