@@ -322,18 +322,23 @@ Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite&
     co_return co_await find_target(folder, turns, *path, way);
 }
 
-// Some devices replace a folder with all that is in it.
-Task<FolderResult<bool>> is_free_for(RemoteFolder& folder, const DavSite& site, const Place& from,
-                                     const Target& to) {
-    if (!to.old || !is_folder(*to.old)) co_return true;
+// Where storage takes capital letters for small ones, "photos" is in the way of itself when it is to become
+// "Photos". Nothing is replaced then: a device that removes first what is in the way would remove all.
+Task<FolderResult<bool>> is_itself(RemoteFolder& folder, const Place& from, const Target& to) {
+    if (!to.old) co_return false;
     const auto node = co_await look_up(folder, from.parent, from.name);
     if (!node) co_return std::unexpected(node.error());
-    if (node->node_id() == to.old->node_id()) co_return true;  // "Photos" becomes "photos"
+    co_return node->node_id() == to.old->node_id();
+}
+
+// Some devices replace a folder with all that is in it.
+Task<FolderResult<bool>> has_entries(RemoteFolder& folder, const DavSite& site, const std::string& node) {
     bool is_empty = true;
-    const auto read = co_await read_entries(folder, site, to.old->node_id(),
-                                            [&](const v1::FolderEntry&) { return is_empty = false; });
-    if (!is_empty) co_return false;
-    co_return read;
+    const auto read =
+        co_await read_entries(folder, site, node, [&](const v1::FolderEntry&) { return is_empty = false; });
+    if (!is_empty) co_return true;
+    if (!read) co_return std::unexpected(read.error());
+    co_return !*read;
 }
 
 Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
@@ -343,13 +348,20 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
     if (!from) co_return std::unexpected(from.error());
     const auto to = co_await find_destination(folder, site, turns, request, way);
     if (!to) co_return std::unexpected(to.error());
-    if (to->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
 
-    const auto is_free = co_await is_free_for(folder, site, *from, *to);
-    if (!is_free) co_return std::unexpected(is_free.error());
-    if (!*is_free) co_return std::unexpected(v1::NotEmpty);
+    const auto stays = co_await is_itself(folder, *from, *to);
+    if (!stays) co_return std::unexpected(stays.error());
+    if (to->old && !*stays) {
+        if (!may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
+        if (is_folder(*to->old)) {
+            const auto is_full = co_await has_entries(folder, site, to->old->node_id());
+            if (!is_full) co_return std::unexpected(is_full.error());
+            if (*is_full) co_return std::unexpected(v1::NotEmpty);
+        }
+    }
 
-    const auto renamed = co_await rename_entry(folder, site, *from, to->place, may_replace(request));
+    const auto renamed =
+        co_await rename_entry(folder, site, *from, to->place, !*stays && may_replace(request));
     if (!renamed) co_return std::unexpected(renamed.error());
     co_return DavReply{.status = to->success()};
 }

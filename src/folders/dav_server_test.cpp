@@ -550,8 +550,12 @@ TEST_F(DavServerTest, ReplacesNoFolderThatHasSomething) {
         EXPECT_EQ(folder_.text("b"), "old");
     }
     folder_.trouble = nullptr;
-    EXPECT_EQ(status("MOVE /Fotos|Destination: /" + std::string(kToken) + "/Fotos"), "204 No Content")
-        << "as where a folder gets a capital letter";
+    for (const std::string overwrite : {"T", "F"}) {
+        EXPECT_EQ(
+            status("MOVE /Fotos|Destination: /" + std::string(kToken) + "/Fotos\r\nOverwrite: " + overwrite),
+            "204 No Content")
+            << "as where a folder gets a capital letter";
+    }
     EXPECT_EQ(status("DELETE /Fotos/b"), "204 No Content");
     EXPECT_EQ(status(move), "204 No Content");
     EXPECT_EQ(status("HEAD /Fotos/a"), "200 OK");

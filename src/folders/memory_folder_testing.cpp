@@ -151,12 +151,13 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
             const std::string node = child(rename.parent_node_id(), rename.name());
             const std::string old = child(rename.new_parent_node_id(), rename.new_name());
             if (node.empty()) return v1::NotFound;
-            if (!old.empty() && !rename.replace()) return v1::Exists;
+            if (!old.empty() && old != node && !rename.replace()) return v1::Exists;
             const bool is_open =
                 std::ranges::any_of(open_files, [&](const auto& file) { return file.second == node; });
             if (is_open) return v1::Busy;  // as Windows has it
-            if (!old.empty() && old != node) {
+            if (!old.empty() && rename.replace()) {
                 if (const auto error = remove(old); error != v1::None) return error;
+                if (old == node) return v1::NotFound;  // some are so careless
             }
             nodes[node].parent = rename.new_parent_node_id();
             nodes[node].name = stored_name(rename.new_name());
