@@ -2,6 +2,7 @@
 
 #include "async/keyed_mutex.h"
 #include "async/line_stream.h"
+#include "async/loop.h"
 #include "async/task.h"
 #include "base/result.h"
 #include "folders/dav_path.h"
@@ -19,7 +20,9 @@ namespace pelisto::folders {
 struct DavWriter {
     std::string name;                  // as no other device is called that stores files there
     std::set<std::uint64_t> drafts{};  // the numbers of files that aren't whole yet
-    std::uint64_t last_draft = 0;
+
+    // From the time on, so that none is called like one that was left when this program was killed.
+    std::uint64_t last_draft = static_cast<std::uint64_t>(async::utc_now().unix_milliseconds());
 };
 
 // What goes on in the folders of one device, by their nodes: for folder_entries.h.

@@ -613,11 +613,21 @@ TEST_F(DavServerTest, LeavesNoDraftWhereItsNameIsChanged) {
     async::LineStream slow = connect();
     loop_.run(slow.write(head));
     loop_.run(wait(1s));
+    const auto nodes = folder_.nodes;
     EXPECT_THAT(send("PROPFIND /Yaz|Depth: 1"), Not(HasSubstr("pelisto-")));
     EXPECT_EQ(folder_.nodes.size(), 4) << "without what was left";
     EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), "w"))), "204 No Content");
     EXPECT_EQ(folder_.text("a"), "new");
     EXPECT_EQ(folder_.nodes.size(), 3);
+
+    // This program was killed just then, and starts anew.
+    folder_.nodes = nodes;
+    serving_.reset();
+    writer_ = std::make_shared<DavWriter>("this computer");
+    serve();
+    EXPECT_EQ(status("PUT /b", "new"), "201 Created");
+    EXPECT_EQ(status("PUT /Yaz/a", "newer"), "204 No Content");
+    EXPECT_EQ(folder_.text("a"), "newer");
 }
 
 }  // namespace

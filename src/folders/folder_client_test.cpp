@@ -242,7 +242,10 @@ Task<> break_everywhere() {
         const std::string text = folder.text("a").value_or("none");
         EXPECT_TRUE(text == "new" || (text == "old" && !is_stored)) << text;
     }
-    EXPECT_EQ(folder.nodes.size(), 2) << "What a lost link has left goes the next time.";
+    const auto site = co_await Site::open(*pair);
+    co_await site->ask("PROPFIND", "Depth: 1\r\n\r\n", "");
+    co_await async::sleep(1s);
+    EXPECT_EQ(folder.nodes.size(), 2) << "What a lost link has left goes when somebody looks.";
 }
 
 TEST(FolderClient, LeavesTheOldFileOrTheNewOneWhereverItBreaks) {

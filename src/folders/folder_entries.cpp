@@ -201,11 +201,6 @@ Draft::~Draft() {
 
 Task<FolderResult<RemoteFolder::OpenFile>> Draft::create(std::uint32_t mode) {
     auto file = co_await add_file(folder_, site_, place_, mode);
-    if (!file && file.error() == v1::Exists) {
-        const auto removed = co_await remove_entry(folder_, site_, place_, false);
-        if (!removed) co_return std::unexpected(removed.error());
-        file = co_await add_file(folder_, site_, place_, mode);
-    }
     if (file && site_.folders->folder_of_drafts != place_.parent) {
         co_await learn_name(file->attributes.node_id());
     }

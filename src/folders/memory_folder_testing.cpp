@@ -132,7 +132,7 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
         case v1::FolderOpRequest::kReaddir: list(operation.readdir(), result); return v1::None;
         case v1::FolderOpRequest::kCreate: {
             const auto& create = operation.create();
-            if (!child(create.parent_node_id(), create.name()).empty()) return v1::Exists;
+            if (!child(create.parent_node_id(), stored_name(create.name())).empty()) return v1::Exists;
             const std::string node =
                 make(create.parent_node_id(), create.name(),
                      create.directory() ? std::nullopt : std::optional(std::string()), create.mode());
@@ -215,7 +215,7 @@ Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::open(std::string node,
 Task<FolderResult<RemoteFolder::OpenFile>> MemoryFolder::create(std::string parent, std::string name,
                                                                 std::uint32_t mode) {
     if (const auto error = trouble_now(); error != v1::None) co_return std::unexpected(error);
-    if (!child(parent, name).empty()) co_return std::unexpected(v1::Exists);
+    if (!child(parent, stored_name(name)).empty()) co_return std::unexpected(v1::Exists);
     co_return open_file(make(std::move(parent), std::move(name), "", mode), v1::FolderOpenRequest::Write);
 }
 
