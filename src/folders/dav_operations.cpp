@@ -8,6 +8,7 @@
 #include "proto/stream_header.h"
 
 #include <algorithm>
+#include <chrono>
 #include <limits>
 #include <span>
 
@@ -17,6 +18,7 @@ namespace {
 using async::Task;
 using Names = std::span<const std::string>;
 
+constexpr Duration kLongestSilence = std::chrono::minutes(2);  // of a client that stores a file
 constexpr std::size_t kLargestListing = 4 << 20;
 constexpr std::uint32_t kModeOfFiles = 0600;
 constexpr std::uint32_t kPermissions = 0777;

@@ -7,7 +7,6 @@
 #include "folders/remote_folder.h"
 #include "folders/stored_gzip.h"
 
-#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -26,9 +25,6 @@ struct DavReply {
     Bytes file_beginning{};            // what was read of it already
     std::optional<StoredGzip> gzip{};  // the form in which the file is sent, if not as it is
 };
-
-// The longest time in which nothing comes of a file that a client stores.
-inline constexpr Duration kLongestSilence = std::chrono::minutes(2);
 
 // Has those who store something under the same name do so one after the other: files written by two at once
 // would be a mixture. The earlier one may be a client that has gone, whose last bytes are still on their way.
