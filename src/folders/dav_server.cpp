@@ -252,7 +252,7 @@ Task<> DavServer::serve(async::Stream connection) {
     // else after some minutes.
     ::shutdown(descriptor, SHUT_WR);
     const Offer offer(offers_);
-    co_await async::select(take_rest(client, descriptor), offer.withdrawn());
+    co_await async::select(take_rest(client, descriptor), offer.withdrawn(), async::sleep(kLongestPause));
 }
 
 // If nobody leaves, whoever has taken nothing for the longest time has to.

@@ -5,6 +5,8 @@
 #include "folders/dav_client_testing.h"
 #include "folders/memory_folder_testing.h"
 
+#include <filesystem>
+
 #include <gmock/gmock.h>
 
 namespace pelisto::folders {
@@ -393,6 +395,10 @@ TEST_F(DavServerTest, LetsFilmsPauseWhileThereIsRoom) {
 // The system drops what it still has for a client some minutes after the connection is closed here.
 TEST_F(DavServerTest, StaysUntilAFilmIsTakenToItsEnd) {
     serve();
+    const auto descriptors = [] {
+        return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd"));
+    };
+    const auto before = descriptors();
     folder_.add("", "film", std::string(200'000, 'x'));
     async::LineStream player = connect();
     loop_.run(player.write("GET /" + std::string(kToken) + "/film HTTP/1.1\r\nHost: " + host() + "\r\n\r\n"));
@@ -400,6 +406,12 @@ TEST_F(DavServerTest, StaysUntilAFilmIsTakenToItsEnd) {
     EXPECT_TRUE(loop_.run(player.write("is anybody there?")));
     loop_.run(wait(1s));
     EXPECT_THAT(loop_.run(testing::ask(std::move(player), "")), StartsWith("HTTP/1.1 200"));
+
+    async::LineStream stopped = connect();
+    loop_.run(
+        stopped.write("GET /" + std::string(kToken) + "/film HTTP/1.1\r\nHost: " + host() + "\r\n\r\n"));
+    loop_.run(wait(2h));
+    EXPECT_EQ(descriptors(), before + 1) << "for nobody stays for ever";
 }
 
 TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
