@@ -253,6 +253,32 @@ TEST(QuicLinkSession, WakesADeviceSeldomThatIsThereInVain) {
     }
 }
 
+// A phone that falls asleep a minute after each link, and then hears nothing but the cloud.
+Task<int> wakes_of_a_sleeper() {
+    Waiting waiting(1);
+    testing::PlainDevice phone({waiting.devices.id(1), "1.0", {}, 1}, quic::testing::seed(1),
+                               waiting.devices.network.join(1));
+    co_await phone.replace_fleet(waiting.records);
+    co_await waiting.start();
+    for (int before = 0; async::MonoClock::now() < async::Instant() + 24h; before = waiting.wakes) {
+        waiting.devices.network.unplug(1);
+        while (waiting.wakes == before) co_await async::sleep(1s);
+        waiting.devices.network.plug_in(1);
+        co_await phone.on_wake(waiting.devices.id(2));
+        const auto link = co_await *waiting.link;
+        co_await async::sleep(1min);
+        waiting.devices.network.unplug(1);
+        co_await (*link)->closed();
+        waiting.link.emplace(async::start(waiting.session->wait_for(waiting.devices.id(1))));
+    }
+    co_return waiting.wakes;
+}
+
+TEST(QuicLinkSession, LetsAPhoneSleepThatIsLinkedInVain) {
+    Loop loop(Loop::Time::Virtual);
+    EXPECT_LE(loop.run(wakes_of_a_sleeper()), 250);
+}
+
 Task<> find_soon(int peer) {
     Waiting waiting(peer);
     co_await waiting.start();

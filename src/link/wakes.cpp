@@ -35,7 +35,7 @@ bool Wakes::reserve(const model::DeviceId& device) {
 
 void Wakes::failed(const model::DeviceId& device) {
     devices_[device].next = {};
-    devices_[device].pause_there = {};
+    devices_[device].in_vain.pause = {};
 }
 
 bool Wakes::is_due(const model::DeviceId& device) {
@@ -48,23 +48,24 @@ bool Wakes::is_due(const model::DeviceId& device) {
 bool Wakes::reserve_unasked(const model::DeviceId& device, bool is_there) {
     const async::Instant now = async::MonoClock::now();
     Device& known = devices_[device];
-    known.times_there = is_there ? known.times_there + 1 : 0;
-    known.is_expected |= known.times_there == 2;  // so it doesn't only pass by, as it may have done before
+    known.in_vain.times = is_there ? known.in_vain.times + 1 : 0;
+    known.is_expected |= known.in_vain.times == 2;  // so it doesn't only pass by, as it may have done before
     if (now < known.next) return false;
-    if (now < known.next_unasked && !(is_there && now >= known.next_there)) {
+    if (now < known.next_unasked && !(is_there && now >= known.in_vain.next)) {
         if (!is_due(device)) return false;
         known.next_early = std::max(known.next_early, now) + kEarlyPause;
     }
     known.next_unasked = now + kUnaskedPause;
     known.is_expected = false;
-    if (is_there) known.pause_there = std::clamp(2 * known.pause_there, kPause, kUnaskedPause);
-    known.next_there = now + known.pause_there;
+    if (is_there) known.in_vain.pause = std::clamp(2 * known.in_vain.pause, kPause, kUnaskedPause);
+    known.in_vain.next = now + known.in_vain.pause;
     return true;
 }
 
 void Wakes::linked(const model::DeviceId& device) {
     Device& known = devices_[device];
-    known = {.next = known.next, .last_seen = known.last_seen};
+    known.is_expected = false;
+    known.in_vain = {};
 }
 
 void Wakes::follow(const std::vector<model::DeviceRecord>& devices) {

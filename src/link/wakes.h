@@ -18,15 +18,16 @@ public:
     void failed(const model::DeviceId& device);  // it wasn't
 
     // The same for somebody who has time: every six minutes, and a few times a day as soon as the device is
-    // expected. One that is there, but makes no link, is woken at once, and then less and less often. As long
-    // as no link comes of it, that is no more than 250 times a day.
+    // expected. One that is there, but makes no link, is woken at once, and then less and less often. Others
+    // are woken no more than 250 times a day: a phone that falls asleep after each link has to find its rest.
     bool reserve_unasked(const model::DeviceId& device, bool is_there);
 
     // It may be there, or was until now.
     void expect(const model::DeviceId& device) { devices_[device].is_expected = true; }
     bool is_due(const model::DeviceId& device);  // for that reason
 
-    // There is a link: the wakes until now don't count against later ones.
+    // There is a link: what was in vain until now doesn't count against later wakes of a device that is
+    // there.
     void linked(const model::DeviceId& device);
 
     // Expects those that have come back, as the cloud has seen them, and forgets those that are gone.
@@ -39,9 +40,13 @@ private:
         async::Instant next_unasked;
         async::Instant next_early;  // of those that were expected
         bool is_expected = false;
-        int times_there = 0;        // in a row
-        async::Instant next_there;  // of those that make no link
-        Duration pause_there{};
+
+        // Of those that are there, but make no link.
+        struct InVain {
+            int times = 0;  // in a row
+            async::Instant next;
+            Duration pause{};
+        } in_vain;
     };
     std::map<model::DeviceId, Device> devices_;
 };
