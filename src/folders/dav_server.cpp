@@ -23,11 +23,11 @@ using async::Task;
 
 constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders";
 constexpr Duration kHeadLimit = 5s;
-constexpr Duration kSilence = 1s;       // after which nothing is expected...
-constexpr Duration kGap = 10s;          // ...or nothing more, where something has come
-constexpr Duration kLongestPause = 1h;  // of a film that somebody watches...
-constexpr Duration kSurePause = 2min;   // ...and where others want its place
-constexpr Duration kPause = 1s;         // after which there may be descriptors again
+constexpr Duration kSilence = 1s;        // after which nothing is expected...
+constexpr Duration kGap = 10s;           // ...or nothing more, where something has come
+constexpr Duration kLongestPause = 1h;   // of a film that somebody watches...
+constexpr Duration kSurePause = 2min;    // ...and where others want its place
+constexpr Duration kNoDescriptors = 1s;  // after which there may be some again
 constexpr std::size_t kMostClients = 16;
 constexpr std::size_t kToSend = 65'536;  // at once
 constexpr std::uint64_t kBeginning = 65'536;
@@ -278,7 +278,7 @@ Task<> DavServer::run() {
             clients.spawn(serve(*std::move(connection)));
         } else {
             log::warn(kTarget, "Desktop WebDAV unavailable", {{"error", connection.error().message()}});
-            co_await async::sleep(kPause);
+            co_await async::sleep(kNoDescriptors);
         }
     }
 }
