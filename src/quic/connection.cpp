@@ -43,7 +43,7 @@ ngtcp2_settings settings() {
     settings.initial_ts = now();
     settings.handshake_timeout = nanoseconds(kHandshakeLimit);
     // CUBIC takes each lost packet for a sign of a full line, and leaves half of one by radio empty.
-    settings.cc_algo = kBbr;
+    settings.cc_algo = NGTCP2_CC_ALGO_BBR;
     return settings;
 }
 
@@ -140,6 +140,19 @@ void Connection::admit() {
     touch();
 }
 
+// Links speak after 30 seconds of silence, and have 15 more for the answer. Only a peer that gives up before
+// that needs a PING.
+void Connection::keep_alive() {
+    constexpr Duration kEnough = 45s;
+    constexpr Duration kMostOften = 1s;  // whatever a stranger claims to need
+    const Duration patience = patience_of_peer(connection_);
+    if (patience < kEnough) {
+        ping_after_silence(connection_, std::max(patience / 2, kMostOften));
+    } else {
+        stop_pinging(connection_);
+    }
+}
+
 void Connection::renew_room() {
     if (end_) return;
     ngtcp2_conn_extend_max_offset(connection_, std::exchange(withheld_, 0));
@@ -180,7 +193,6 @@ void Connection::receive(const Burst& datagram) {
 
 async::Instant Connection::due() const {
     if (end_) return drained_;
-    if (is_held_) return pacer_.next();
     const ngtcp2_tstamp expiry = ngtcp2_conn_get_expiry(connection_);  // all ones: never
     return async::Instant(Duration(std::min<ngtcp2_tstamp>(expiry, Duration::max().count())));
 }
@@ -242,16 +254,6 @@ void Connection::allow_another(std::int64_t id) {
     }
 }
 
-// Where the library never says that a stream is over, whatever ends it, be it the last byte, a reset or our
-// stop, ends it here and lets the peer open another one.
-void Connection::forget_one_way(StreamState& stream) {
-    if (!ends_unnoticed(connection_, stream.id)) return;
-    if (!stream.arriving) allow_another(stream.id);
-    ngtcp2_conn_set_stream_user_data(connection_, stream.id, nullptr);
-    stream.connection = nullptr;
-    streams_.erase(stream.id);
-}
-
 bool Connection::can_open(Direction direction) const {
     if (!established_) return false;
     return (direction == Direction::Both ? ngtcp2_conn_get_streams_bidi_left(connection_)
@@ -272,7 +274,14 @@ std::optional<Stream> Connection::take_arrived(Direction direction) {
     const std::shared_ptr<StreamState> stream = std::move(streams.front());
     streams.pop_front();
     stream->arriving = false;
-    if (!end_ && !stream->connection) {
+    if (end_) return Stream(stream);
+    // The library never says that a one-way stream is over which was reset before its first byte.
+    const bool was_never_begun = stream->reading_ended && stream->received.end() == 0;
+    if (stream->connection && direction == Direction::One && was_never_begun) {
+        ngtcp2_conn_set_stream_user_data(connection_, stream->id, nullptr);
+        closed(stream->id, stream->reading_ended->code, stream.get());
+        touch();
+    } else if (!stream->connection) {
         allow_another(stream->id);
         touch();
     }
@@ -297,18 +306,17 @@ void Connection::make_room(StreamState& stream, std::size_t taken) {
 
 void Connection::reset(StreamState& stream, std::uint64_t code) {
     turns_.remove(stream);
-    send_reset(connection_, stream.id, code);
+    ngtcp2_conn_shutdown_stream_write(connection_, 0, stream.id, code);
     stream.end_writing({StreamEnd::By::Reset, code});
     touch();
 }
 
 void Connection::stop(StreamState& stream, std::uint64_t code) {
-    send_stop_sending(connection_, stream.id, code);
+    ngtcp2_conn_shutdown_stream_read(connection_, 0, stream.id, code);
     stream.end_reading({StreamEnd::By::Stopped, code});
     stream.received.clear();
     stream.read = stream.received.end();
     touch();
-    forget_one_way(stream);
 }
 
 void Connection::set_priority(StreamState& stream, int priority) {
@@ -333,7 +341,7 @@ void Connection::fail(int error) {
     switch (error) {
         case NGTCP2_ERR_DRAINING: {
             if (peer_restarted_) return finish({End::By::Restart});
-            const CloseFrame heard = received_close_frame(connection_);
+            const ngtcp2_ccerr& heard = *ngtcp2_conn_get_ccerr(connection_);
             return finish(
                 {End::By::Peer, heard.error_code, std::string(text_of({heard.reason, heard.reasonlen}))});
         }
@@ -343,12 +351,12 @@ void Connection::fail(int error) {
         case NGTCP2_ERR_RETRY: return finish({End::By::Fault, 0, ngtcp2_strerror(error)}, true);
         default: break;
     }
-    const CloseFrame frame = close_frame_after(connection_, error);
+    const ngtcp2_ccerr frame = close_frame_after(connection_, error);
     send_close(frame);
     finish({End::By::Fault, frame.error_code, ngtcp2_strerror(error)});
 }
 
-void Connection::send_close(const CloseFrame& frame) {
+void Connection::send_close(const ngtcp2_ccerr& frame) {
     std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
     ngtcp2_path_storage to;
     ngtcp2_path_storage_zero(&to);
@@ -378,7 +386,7 @@ void Connection::finish(End end, bool silently) {
     turns_.clear();
     changed_.wake_all();
     drained_ = async::MonoClock::now();
-    if (!silently) drained_ += Duration(3 * ngtcp2_conn_get_pto(connection_));
+    if (!silently) drained_ += 3 * probe_timeout(connection_);
     touch();
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "quic/ngtcp2.h"
-#include "quic/pacer.h"
 #include "quic/port.h"
 #include "quic/question.h"
 #include "quic/stream.h"
@@ -138,7 +137,6 @@ private:
     void was_reset(StreamState& stream, std::uint64_t code);
     void closed(std::int64_t id, std::uint64_t code, StreamState* stream);
     std::shared_ptr<StreamState> add_stream(std::int64_t id);
-    void forget_one_way(StreamState& stream);
     void allow_another(std::int64_t id);
 
     bool can_open(Direction direction) const;
@@ -150,11 +148,12 @@ private:
     bool set_aside(StreamState& stream, int error);
     void look_for_stopped_writers();
     std::size_t largest_packet();
+    void keep_alive();
 
     void mark();  // as touched: it is served in this turn of the endpoint, or in the next
     void touch();
     void fail(int error);
-    void send_close(const CloseFrame& frame);
+    void send_close(const ngtcp2_ccerr& frame);
     void finish(End end, bool silently = false);
 
     struct Entry {  // under which the endpoint finds it
@@ -172,13 +171,12 @@ private:
     bool established_ = false;
     bool admitted_ = true;
     bool touched_ = false;
-    Pacer pacer_;
-    bool is_held_ = false;  // by the pacer
     bool peer_restarted_ = false;
-    bool is_narrow_ = false;      // the way: its MTU may have shrunk, so all packets are small
-    std::uint64_t withheld_ = 0;  // what a peer that isn't admitted has sent: its window stays closed
-    async::Instant last_heard_;   // something that only the peer can have sent
-    bool was_heard_ = false;      // in the datagram at hand
+    bool is_narrow_ = false;       // the way: its MTU may have shrunk, so all packets are small
+    std::uint64_t withheld_ = 0;   // what a peer that isn't admitted has sent: its window stays closed
+    async::Instant last_heard_;    // something that only the peer can have sent
+    async::Instant last_at_rest_;  // when it last owed us no answer
+    bool was_heard_ = false;       // in the datagram at hand
     async::Instant doubted_;
     std::optional<Address> elsewhere_;  // from where packets have come, too
     std::optional<Question> question_;

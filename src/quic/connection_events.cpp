@@ -33,9 +33,9 @@ const ngtcp2_callbacks& Connection::callbacks() {
             connection_of(user).switchboard_->remove(*id);
             return 0;
         };
-        c.handshake_completed = [](ngtcp2_conn* connection, void* user) {
+        c.handshake_completed = [](ngtcp2_conn*, void* user) {
             Connection& self = connection_of(user);
-            ping_where_needed(connection);
+            self.keep_alive();
             self.peer_ = self.tls_->peer();
             self.established_ = true;
             self.changed_.wake_all();
@@ -109,7 +109,6 @@ void Connection::received(ByteView data, bool is_last, StreamState* stream) {
     stream->reading.wake_all();
     if (!is_last) return;
     stream->received_all = true;
-    forget_one_way(*stream);
 }
 
 void Connection::acknowledged(std::uint64_t offset, std::uint64_t size, StreamState* stream) {
@@ -128,10 +127,9 @@ void Connection::was_reset(StreamState& stream, std::uint64_t code) {
     stream.received.clear();
     stream.read = stream.received.end();
     stream.end_reading({StreamEnd::By::Reset, code});
-    forget_one_way(stream);
 }
 
-// Both directions are over.
+// All of it is over.
 void Connection::closed(std::int64_t id, std::uint64_t code, StreamState* stream) {
     const bool waits = stream && stream->arriving;
     if (!ngtcp2_conn_is_local_stream(connection_, id) && !waits) allow_another(id);

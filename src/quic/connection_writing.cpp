@@ -54,27 +54,26 @@ void Connection::took(StreamState& stream, const Offer& offer, std::size_t taken
 
 // The library finds out how large a packet may be (path MTU discovery, RFC 9000, section 14.3), but not when
 // that gets less, as behind a tunnel, which swallows without a word what fitted before: a black hole. That
-// looks like any great loss, so after some probe timeouts in a row (PTO, RFC 9002, section 6.2) all packets
-// are small.
+// looks like any great loss, so once three probes in a row have got no answer, all packets are small.
 std::size_t Connection::largest_packet() {
-    constexpr std::size_t kSilentTries = 3;
-    if (established_ && path_state(connection_).timeouts >= kSilentTries) is_narrow_ = true;
+    constexpr int kThreeProbes = 1 + 2 + 4;  // timeouts
+    const async::Instant now = async::MonoClock::now();
+    if (!awaits_answer(connection_)) last_at_rest_ = now;
+    const Duration silence = now - std::max(last_at_rest_, last_heard_);
+    if (established_ && silence >= kThreeProbes * probe_timeout(connection_)) is_narrow_ = true;
     return is_narrow_ ? NGTCP2_MAX_UDP_PAYLOAD_SIZE : ngtcp2_conn_get_max_tx_udp_payload_size(connection_);
 }
 
-// As many packets as the pacer allows, so that other connections have their turn. The library takes bytes of
-// several streams for one packet: it says ERR_WRITE_MORE then, and nothing else may be called until the
-// packet is complete.
+// As many packets as may go at once, so that other connections have their turn. The library has such bursts
+// wait for each other, so that the line takes them (pacing, RFC 9002, section 7.7). It takes bytes of several
+// streams for one packet: it says ERR_WRITE_MORE then, and nothing else may be called until the packet is
+// complete.
 void Connection::write() {
     if (end_) return;
     look_for_stopped_writers();
-    is_held_ = established_ && async::MonoClock::now() < pacer_.next();
-    if (is_held_) return;
     const ngtcp2_tstamp time = now();
     const std::size_t largest = largest_packet();
-    const PathState before = path_state(connection_);
-    std::size_t packets =
-        std::clamp<std::size_t>(Pacer::burst(before.pacing_rate) / largest, 1, Bundle::kMostPackets);
+    std::size_t packets = std::clamp<std::size_t>(burst_size(connection_) / largest, 1, Bundle::kMostPackets);
     Bundle bundle(*switchboard_,
                   std::min(largest, ngtcp2_conn_get_path_max_tx_udp_payload_size(connection_)));
     ngtcp2_path_storage to;
@@ -110,11 +109,12 @@ void Connection::write() {
         --packets;
     }
     bundle.flush();
-    const std::uint64_t in_flight = path_state(connection_).bytes_in_flight;
-    if (in_flight > before.bytes_in_flight)  // more than acknowledgements
-        pacer_.sent(in_flight - before.bytes_in_flight, before.pacing_rate);
+    if (established_) ngtcp2_conn_update_pkt_tx_time(connection_, time);
     if (packets == 0) touch();
-    if (question_ && !question_->goes_on()) question_.reset();
+    if (question_ && !question_->goes_on()) {
+        question_.reset();
+        keep_alive();
+    }
 }
 
 }  // namespace pelisto::quic

@@ -206,11 +206,11 @@ void Endpoint::begin(const Burst& datagram) {
         arrived_.size() >= kMostArrived)
         return;
     std::optional<ngtcp2_cid> before_retry;
-    if (const ByteView token = token_of(header); !token.empty()) {
+    if (header.tokenlen > 0) {
         const sockaddr_in6 from = datagram.peer.for_system();
         before_retry.emplace();
         if (ngtcp2_crypto_verify_retry_token(
-                &*before_retry, token.data(), token.size(), switchboard_->secret().data(),
+                &*before_retry, header.token, header.tokenlen, switchboard_->secret().data(),
                 switchboard_->secret().size(), header.version, reinterpret_cast<const sockaddr*>(&from),
                 sizeof from, &header.dcid, static_cast<ngtcp2_duration>(kTokenLife.count()), now()) != 0)
             return;

@@ -1,6 +1,7 @@
 #include "quic/endpoint.h"
 
 #include "async/testing.h"
+#include "quic/stranger_testing.h"
 #include "quic/testing.h"
 
 #include <random>
@@ -15,6 +16,7 @@ using async::Loop;
 using async::Task;
 using testing::MemoryNetwork;
 using testing::seed;
+using testing::Stranger;
 
 constexpr const char* kProtocol = "test/1";
 
@@ -206,7 +208,7 @@ Task<> leave_streams_unread() {
 }
 
 // Nobody takes them, so there is an end to what the peer may open, also if each of them is over at once.
-Task<> pile_up() {
+Task<> pile_up(std::size_t size) {
     Pair pair;
     const Link link = co_await pair.link();
     for (const Direction direction : {Direction::Both, Direction::One}) {
@@ -214,7 +216,7 @@ Task<> pile_up() {
         for (; opened < 1'000; ++opened) {
             auto stream = co_await async::with_timeout(1s, link.dialled->open(direction));
             if (!stream) break;
-            co_await write_all(**stream, Bytes(10));
+            co_await write_all(**stream, Bytes(size));
             co_await async::sleep(1ms);
             (*stream)->reset(0);
             (*stream)->stop(0);
@@ -227,7 +229,8 @@ Task<> pile_up() {
 }
 
 TEST(Endpoint, StreamsThatNobodyTakesHaveAnEnd) {
-    run(pile_up());
+    run(pile_up(10));
+    run(pile_up(0));
 }
 
 TEST(Endpoint, UnreadStreamsHoldNobodyUp) {
@@ -370,6 +373,51 @@ TEST(Endpoint, HoldsOutAgainstGarbage) {
     run(skip_foreign());
     run(hold_out({}));
     run(hold_out(Bytes(60, 0x40)));
+}
+
+// What no program of ours says, and anybody may. Each of these has ended programs inside the library.
+Task<> hear_strangers() {
+    MemoryNetwork network;
+    const auto port = network.join(1).port;
+    Endpoint target(seed(2), network.join(2), kProtocol);
+    const Address address = MemoryNetwork::address(2);
+
+    // A ClientHello without the transport parameters (extension 57).
+    Stranger silent(1, target.key(), kProtocol);
+    silent.change = [&](std::uint8_t, std::span<std::uint8_t> frames) {
+        const std::string_view hello = text_of(frames);
+        const auto at =
+            hello.rfind(std::string_view("\0\x39", 2), hello.find(Stranger::text(silent.first_id)));
+        if (at != hello.npos) frames[at] = 0x7a;
+    };
+    silent.dial();
+    co_await silent.talk(*port, address, 1s);
+
+    // The same connection id comes twice, and each time it is out of date already: it has to be handed back.
+    Stranger forgetful(1, target.key(), kProtocol);
+    forgetful.dial();
+    co_await forgetful.talk(*port, address, 1s);
+    std::int64_t stream = -1;
+    EXPECT_EQ(ngtcp2_conn_open_bidi_stream(forgetful.connection, &stream, nullptr), 0);
+    const auto new_id = [](std::uint8_t number, std::uint8_t retires) {
+        Bytes frame(36, number);
+        std::ranges::copy(Bytes{0x18, number, retires, 16}, frame.begin());
+        return frame;
+    };
+    for (const Bytes& frame : {new_id(5, 5), new_id(3, 0), new_id(3, 0)}) {
+        const ByteView packet = forgetful.packet_of(frame, stream);
+        EXPECT_FALSE(packet.empty());
+        port->send({address, packet, packet.size()});
+    }
+    co_await async::sleep(1s);
+
+    Endpoint friendly(seed(3), network.join(3), kProtocol);
+    const auto in = co_await friendly.dial(target.key(), {address});
+    EXPECT_TRUE(in);
+}
+
+TEST(Endpoint, OutlivesWhateverStrangersSay) {
+    run(hear_strangers());
 }
 
 // ---- Peers that vanish, come back and move ----

@@ -3,24 +3,10 @@
 #include "async/async.h"
 #include "quic/ngtcp2.h"
 
-#include <algorithm>
 #include <chrono>
 #include <utility>
 
 namespace pelisto::quic {
-
-// While nobody asks anything. Links speak after 30 seconds of silence, and have 15 more for the answer. Only
-// a peer that gives up before that needs a PING.
-inline void ping_where_needed(ngtcp2_conn* connection) {
-    constexpr Duration kEnough = std::chrono::seconds(45);
-    constexpr Duration kMostOften = std::chrono::seconds(1);  // whatever a stranger claims to need
-    const Duration patience = patience_of_peer(connection);
-    if (patience < kEnough) {
-        ping_after_silence(connection, std::max(patience / 2, kMostOften));
-    } else {
-        stop_pinging(connection);
-    }
-}
 
 // A PING, to hear whether the peer is there. The packet that goes next may hold acknowledgements alone, which
 // get no answer: the PING follows then. And the library never repeats one that was lost, as the first one
@@ -33,13 +19,11 @@ public:
         ping_at_once(connection);
     }
 
-    // To be called after each packet. False once there is nothing more to ask.
+    // To be called after each packet. False once there is nothing more to ask: whoever asked decides when the
+    // next PING goes.
     bool goes_on() {
         const bool waits = awaits_answer(connection_);
-        if (async::MonoClock::now() >= last_ || (is_sent_ && !waits && !has_moved_)) {
-            ping_where_needed(connection_);
-            return false;
-        }
+        if (async::MonoClock::now() >= last_ || (is_sent_ && !waits && !has_moved_)) return false;
         if (waits && !std::exchange(is_sent_, true)) ping_after_silence(connection_, kAgain);
         return true;
     }

@@ -66,6 +66,11 @@ ngtcp2_callbacks Tls::callbacks() {
     c.delete_crypto_cipher_ctx = ngtcp2_crypto_delete_crypto_cipher_ctx_cb;
     c.get_path_challenge_data = ngtcp2_crypto_get_path_challenge_data_cb;
     c.version_negotiation = ngtcp2_crypto_version_negotiation_cb;
+    // GnuTLS lets an end pass that tells no transport parameters (RFC 9001, section 8.2), and the library
+    // would abort with the first packet for it.
+    c.recv_tx_key = [](ngtcp2_conn* connection, ngtcp2_encryption_level, void*) {
+        return ngtcp2_conn_get_negotiated_version(connection) == 0 ? NGTCP2_ERR_CALLBACK_FAILURE : 0;
+    };
     return c;
 }
 

@@ -1,0 +1,133 @@
+#include "quic/stranger_testing.h"
+
+#include "quic/testing.h"
+
+#include <algorithm>
+
+#include <ngtcp2/ngtcp2_crypto.h>
+
+namespace pelisto::quic::testing {
+namespace {
+
+// Whose packet is being sealed: the library doesn't tell.
+thread_local const Stranger* speaker = nullptr;
+
+int seal(std::uint8_t* to, const ngtcp2_crypto_aead* aead, const ngtcp2_crypto_aead_ctx* key,
+         const std::uint8_t* frames, std::size_t size, const std::uint8_t* nonce, std::size_t nonce_size,
+         const std::uint8_t* header, std::size_t header_size) {
+    Bytes changed(frames, frames + size);
+    if (speaker && speaker->change) speaker->change(*header, changed);
+    return ngtcp2_crypto_encrypt_cb(to, aead, key, changed.data(), size, nonce, nonce_size, header,
+                                    header_size);
+}
+
+ngtcp2_settings settings(ngtcp2_tstamp time) {
+    ngtcp2_settings settings;
+    ngtcp2_settings_default(&settings);
+    settings.cc_algo = NGTCP2_CC_ALGO_BBR;
+    settings.initial_ts = time;
+    return settings;
+}
+
+}  // namespace
+
+Stranger::Stranger(int device, std::optional<Key> peer, const std::string& protocol)
+    : identity(seed(device)),
+      tls_(identity, protocol, peer) {
+    ngtcp2_transport_params_default(&parameters);
+    parameters.initial_max_data = parameters.initial_max_stream_data_uni =
+        parameters.initial_max_stream_data_bidi_local = parameters.initial_max_stream_data_bidi_remote =
+            10'000;
+    parameters.initial_max_streams_bidi = parameters.initial_max_streams_uni = 10;
+    const sockaddr_in6 address = MemoryNetwork::address(1).for_system();
+    const auto* system = reinterpret_cast<const ngtcp2_sockaddr*>(&address);
+    ngtcp2_path_storage_init(&path_, system, sizeof address, system, sizeof address, nullptr);
+    ids.insert(text(first_id));
+}
+
+Stranger::~Stranger() {
+    ngtcp2_conn_del(connection);
+}
+
+const ngtcp2_callbacks& Stranger::callbacks() {
+    callbacks_ = Tls::callbacks();
+    callbacks_.encrypt = seal;
+    callbacks_.rand = [](std::uint8_t* to, std::size_t size, const ngtcp2_rand_ctx*) {
+        fill_random({to, size});
+    };
+    callbacks_.get_new_connection_id = [](ngtcp2_conn*, ngtcp2_cid* id, std::uint8_t* token, std::size_t size,
+                                          void* self) {
+        fill_random({token, NGTCP2_STATELESS_RESET_TOKENLEN});
+        *id = Switchboard::random_id(size);
+        static_cast<Stranger*>(self)->ids.insert(text(*id));
+        return 0;
+    };
+    return callbacks_;
+}
+
+void Stranger::dial() {
+    const ngtcp2_cid made_up = Switchboard::random_id();
+    const ngtcp2_settings settings = testing::settings(time);
+    ngtcp2_conn_client_new(&connection, &made_up, &first_id, &path_.path, NGTCP2_PROTO_VER_V1, &callbacks(),
+                           &settings, &parameters, nullptr, this);
+    tls_.attach(connection);
+}
+
+bool Stranger::accept(ByteView first_packet) {
+    ngtcp2_pkt_hd header;
+    if (ngtcp2_accept(&header, first_packet.data(), first_packet.size()) != 0) return false;
+    ngtcp2_settings settings = testing::settings(time);
+    confirm_ids(header, std::nullopt, settings, parameters);
+    ngtcp2_conn_server_new(&connection, &header.scid, &first_id, &path_.path, header.version, &callbacks(),
+                           &settings, &parameters, nullptr, this);
+    tls_.attach(connection);
+    return take(first_packet) == 0;
+}
+
+ByteView Stranger::next_packet() {
+    return next_packet(-1, 0);
+}
+
+ByteView Stranger::next_packet(std::int64_t stream, std::size_t size, bool finish) {
+    static std::array<std::uint8_t, 1'200> nothing{};
+    ngtcp2_vec data{nothing.data(), std::min(size, nothing.size())};
+    ngtcp2_pkt_info info;
+    speaker = this;
+    const ngtcp2_ssize written = ngtcp2_conn_writev_stream(
+        connection, &path_.path, &info, packet_.data(), packet_.size(), nullptr,
+        finish ? NGTCP2_WRITE_STREAM_FLAG_FIN : NGTCP2_WRITE_STREAM_FLAG_NONE, stream, &data, 1, time);
+    speaker = nullptr;
+    return ByteView(packet_).first(static_cast<std::size_t>(std::max<ngtcp2_ssize>(written, 0)));
+}
+
+ByteView Stranger::packet_of(ByteView frames, std::int64_t stream) {
+    const auto before = std::exchange(change, [frames](std::uint8_t, std::span<std::uint8_t> given) {
+        const auto rest = std::copy_n(frames.begin(), std::min(frames.size(), given.size()), given.begin());
+        std::fill(rest, given.end(), std::uint8_t{0});  // PADDING
+    });
+    const ByteView packet = next_packet(stream, frames.size());
+    change = before;
+    return packet;
+}
+
+int Stranger::take(ByteView packet) {
+    const ngtcp2_pkt_info info{};
+    return ngtcp2_conn_read_pkt(connection, &path_.path, &info, packet.data(), packet.size(), time);
+}
+
+async::Task<> Stranger::talk(Port& port, Address to, Duration length) {
+    using namespace std::chrono_literals;
+    for (const async::Instant end = async::MonoClock::now() + length; async::MonoClock::now() < end;
+         co_await async::sleep(1ms)) {
+        time += 1'000'000;
+        while (const auto burst = port.receive()) {
+            for (std::size_t at = 0; at < burst->bytes.size(); at += burst->size)
+                take(burst->bytes.subspan(at, std::min(burst->size, burst->bytes.size() - at)));
+        }
+        if (ngtcp2_conn_get_expiry(connection) <= time) ngtcp2_conn_handle_expiry(connection, time);
+        for (ByteView packet = next_packet(); !packet.empty(); packet = next_packet())
+            port.send({to, packet, packet.size()});
+    }
+}
+
+}  // namespace pelisto::quic::testing
