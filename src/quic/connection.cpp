@@ -137,17 +137,19 @@ void Connection::admit() {
     ngtcp2_conn_extend_max_offset(connection_, kWindow - kStrangersWindow + withheld_);
     ngtcp2_conn_extend_max_streams_bidi(connection_, kStreams - 1);
     ngtcp2_conn_extend_max_streams_uni(connection_, kStreams);
+    keep_alive();
     touch();
 }
 
 // Links speak after 30 seconds of silence, and have 15 more for the answer. Only a peer that gives up before
-// that needs a PING.
+// that needs a PING, so often that one may get lost. Who isn't admitted gets none: a relay's guests speak by
+// themselves, and one that has gone would be kept here.
 void Connection::keep_alive() {
     constexpr Duration kEnough = 45s;
     constexpr Duration kMostOften = 1s;  // whatever a stranger claims to need
     const Duration patience = patience_of_peer(connection_);
-    if (patience < kEnough) {
-        ping_after_silence(connection_, std::max(patience / 2, kMostOften));
+    if (admitted_ && patience < kEnough) {
+        ping_after_silence(connection_, std::max(patience / 3, kMostOften));
     } else {
         stop_pinging(connection_);
     }

@@ -84,7 +84,7 @@ public:
     }
 
     // An accepted peer may open one stream and send 64 KB, no more, until somebody has said that it is
-    // welcome.
+    // welcome. From then on nobody lets the connection fall silent for longer than the peer bears.
     void admit();
 
     // Lets a peer that isn't admitted send as much again as it has sent. For whoever reads all of that.

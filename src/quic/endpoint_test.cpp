@@ -476,7 +476,7 @@ TEST(Endpoint, NoticesSilence) {
 
 // Whoever is patient hears nothing from a transport where nobody speaks.
 Task<bool> outlasts_silence(Duration patience) {
-    MemoryNetwork network({.delay = 5ms});
+    MemoryNetwork network({.delay = 5ms, .drop_every = 5});
     Endpoint one(seed(1), network.join(1), kProtocol);
     Endpoint other(seed(2), network.join(2), kProtocol, patience);
     const Link dialled = co_await link(one, other, MemoryNetwork::address(2));
@@ -488,7 +488,19 @@ Task<bool> outlasts_silence(Duration patience) {
     co_return dialled.accepted->is_open();
 }
 
+// As a relay's guest, who has to speak by himself.
+Task<> fall_silent() {
+    Pair pair;
+    Endpoint guest(seed(3), pair.network.join(3), kProtocol, 10s);
+    const auto [dialled, accepted] =
+        co_await async::join(guest.dial(pair.other.key(), {MemoryNetwork::address(2)}), pair.other.accept());
+    pair.other.look_again();
+    co_await async::sleep(15s);
+    EXPECT_FALSE((*dialled)->is_open());
+}
+
 TEST(Endpoint, SpeaksInTimeToAPeerThatSoonGivesUp) {
+    run(fall_silent());
     for (const auto& [patience, lasts] : {std::pair(Duration(10s), true),
                                           {30s, true},
                                           {45s, false},

@@ -9,8 +9,8 @@
 namespace pelisto::quic {
 
 // A PING, to hear whether the peer is there. The packet that goes next may hold acknowledgements alone, which
-// get no answer: the PING follows then. And the library never repeats one that was lost, as the first one
-// from a new address often is. So from the first one on, another follows each silence.
+// get no answer: the PING follows then. And the library repeats one that was lost, as the first one from a
+// new address often is, later and later. So from the first one on, another follows each silence.
 class Question {
 public:
     // Who has moved goes on asking, whatever is answered: the peer may send little to an address that it has
