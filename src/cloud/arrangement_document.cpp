@@ -83,12 +83,7 @@ async::Task<CloudResult<DeviceArrangement>> change_arrangement(FirestoreFleetRep
     };
     // The store also refuses what doesn't follow from its present document, and in trouble now this, now
     // that. A refusal is only final if it stands.
-    for (const Duration pause : kRetryPauses) {
-        auto changed = co_await attempt();
-        if (changed || changed.error() != CloudFailure::RuleDenied) co_return changed;
-        co_await async::sleep(pause);
-    }
-    co_return co_await attempt();
+    co_return co_await retry(attempt, CloudFailure::RuleDenied);
 }
 
 }  // namespace pelisto::cloud

@@ -198,13 +198,14 @@ inline constexpr std::array<Duration, 4> kRetryPauses{
     std::chrono::milliseconds(15), std::chrono::milliseconds(30), std::chrono::milliseconds(60),
     std::chrono::milliseconds(120)};
 
-// Runs what `attempt()` gives until it ends otherwise than with Conflict, with a pause after each, and five
-// times at most.
+// Runs what `attempt()` gives until it ends otherwise than with the failure that may pass, with a pause after
+// each, and five times at most. For what people change, RuleDenied may: in trouble the store denies now this,
+// now that.
 template <class Attempt>
-std::invoke_result_t<Attempt&> retry(Attempt attempt) {
+std::invoke_result_t<Attempt&> retry(Attempt attempt, CloudFailure::Kind passing = CloudFailure::Conflict) {
     for (const Duration pause : kRetryPauses) {
         auto result = co_await attempt();
-        if (result || result.error() != CloudFailure::Conflict) co_return result;
+        if (result || result.error() != passing) co_return result;
         co_await async::sleep(pause);
     }
     co_return co_await attempt();

@@ -116,6 +116,30 @@ async::Task<> delete_alerts(const FirestoreFleetRepository& repository, std::uin
     }
 }
 
+async::Task<CloudResult<bool>> delete_battery(const FirestoreFleetRepository& repository, SourceId source,
+                                              std::optional<DeviceId> reporter, std::uint64_t epoch) {
+    if (auto current = repository.check_epoch(epoch); !current) co_return failure(current);
+    const std::string path = repository.path("batteries", source.text());
+    auto is_gone = co_await repository.mutate_at(epoch, path, MutationGuard::None,
+                                                 [&](const Document* stored) -> CloudResult<Mutation<bool>> {
+                                                     if (!stored) return Mutation{true};
+                                                     if (reporter) {
+                                                         const auto battery = stored->battery(source.text());
+                                                         if (!battery)
+                                                             return std::unexpected(battery.error());
+                                                         if (battery->fields.reporter != *reporter)
+                                                             return Mutation{false};
+                                                     }
+                                                     return Mutation{true, {.kind = DocumentChange::Delete}};
+                                                 });
+    if (!is_gone || !*is_gone) co_return is_gone;
+
+    auto deleted = co_await delete_collection(repository, epoch, path + "/history");
+    if (!deleted) co_return failure(deleted);
+    co_await delete_alerts(repository, epoch, source);
+    co_return true;
+}
+
 // ---- Single fields ----
 
 async::Task<CloudResult<void>> patch_at(const FirestoreFleetRepository& repository, std::uint64_t epoch,
@@ -125,7 +149,8 @@ async::Task<CloudResult<void>> patch_at(const FirestoreFleetRepository& reposito
     DocumentFields fields;
     fields.emplace(std::move(field), std::move(value));
     const Firestore& firestore = repository.firestore();
-    co_return co_await firestore.commit(epoch, firestore.update(path, fields, std::move(precondition), true));
+    const json::Value write = firestore.update(path, fields, std::move(precondition), true);
+    co_return co_await retry([&] { return firestore.commit(epoch, write); }, CloudFailure::RuleDenied);
 }
 
 }  // namespace
@@ -241,26 +266,8 @@ async::Task<CloudResult<void>> append_battery_sample(FirestoreFleetRepository re
 
 async::Task<CloudResult<bool>> delete_battery_at(FirestoreFleetRepository repository, SourceId source,
                                                  std::optional<DeviceId> reporter, std::uint64_t epoch) {
-    if (auto current = repository.check_epoch(epoch); !current) co_return failure(current);
-    const std::string path = repository.path("batteries", source.text());
-    auto is_gone = co_await repository.mutate_at(epoch, path, MutationGuard::None,
-                                                 [&](const Document* stored) -> CloudResult<Mutation<bool>> {
-                                                     if (!stored) return Mutation{true};
-                                                     if (reporter) {
-                                                         const auto battery = stored->battery(source.text());
-                                                         if (!battery)
-                                                             return std::unexpected(battery.error());
-                                                         if (battery->fields.reporter != *reporter)
-                                                             return Mutation{false};
-                                                     }
-                                                     return Mutation{true, {.kind = DocumentChange::Delete}};
-                                                 });
-    if (!is_gone || !*is_gone) co_return is_gone;
-
-    auto deleted = co_await delete_collection(repository, epoch, path + "/history");
-    if (!deleted) co_return failure(deleted);
-    co_await delete_alerts(repository, epoch, source);
-    co_return true;
+    co_return co_await retry([&] { return delete_battery(repository, source, reporter, epoch); },
+                             CloudFailure::RuleDenied);
 }
 
 // ---- What people change ----

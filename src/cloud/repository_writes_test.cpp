@@ -193,6 +193,29 @@ TEST(RepositoryWrites, SetOneFieldOfWhatExists) {
     play(set_single_fields);
 }
 
+Task<> change_in_trouble(TestFleet& fleet) {
+    const FirestoreFleetRepository repository = fleet.device(1);
+    const auto deny = [&fleet](int times) { fleet.cloud().refuse(kCommit, 403, "PERMISSION_DENIED", times); };
+    deny(2);
+    EXPECT_TRUE(co_await rename_device(repository, device_id(2), "Phone"));
+    deny(10);
+    EXPECT_EQ(failure_of(co_await rename_device(repository, device_id(2), "Watch")), "RuleDenied");
+    fleet.cloud().refuse(kCommit, 409, "ABORTED");
+    EXPECT_EQ(failure_of(co_await rename_device(repository, device_id(2), "Watch")), "Conflict");
+    EXPECT_THAT(fleet.stored("devices/" + model::digits(2)), HasSubstr(R"({"stringValue":"Phone"})"));
+
+    fleet.put(kMouse, mouse(1, {}).fields);
+    deny(2);
+    EXPECT_EQ(co_await delete_battery_at(repository, accessory_id(1), {}, repository.epoch()), true);
+    deny(2);
+    EXPECT_TRUE(co_await revoke_device_and_clean(repository, device_id(2)));
+}
+
+// In trouble the store also denies what its rules allow.
+TEST(RepositoryWrites, TakeARefusalForOneOnlyIfItStands) {
+    play(change_in_trouble);
+}
+
 // ---- Batteries ----
 
 Task<> publish_readings(TestFleet& fleet) {
