@@ -147,8 +147,10 @@ WidgetTree::WidgetTree(Send send) : send_(std::move(send)) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setFocus();  // or Qt gives it to the first button when the window opens
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+        // Whoever comes back by a click means what lies there.
+        if (!now || std::exchange(comes_back_, false)) return;
         // Or Tab leads out of sight. What gets it back was seen before, and an error may have come meanwhile.
-        if (now && now != waiting_ && isAncestorOf(now)) bring_into_view(now, now->rect());
+        if (now != waiting_ && isAncestorOf(now)) bring_into_view(now, now->rect());
     });
 }
 WidgetTree::~WidgetTree() = default;
@@ -287,6 +289,11 @@ void WidgetTree::resizeEvent(QResizeEvent*) {
 
 void WidgetTree::showEvent(QShowEvent*) {
     windowHandle()->installEventFilter(this);
+}
+
+void WidgetTree::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::ActivationChange) comes_back_ = isActiveWindow();
+    QWidget::changeEvent(event);
 }
 
 void WidgetTree::focus(const std::string& id) {

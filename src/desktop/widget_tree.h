@@ -44,6 +44,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
     // Sees each key and click once, before any widget has it.
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -81,6 +82,8 @@ private:
     Press press_;
     Press press_before_;
     bool revealed_ = false;  // something was brought into view since the last press
+
+    bool comes_back_ = false;  // the window is used again, and gives the focus back next
 
     // What has lost the focus and gets it back: because it was disabled, or has gone with its page.
     QPointer<QWidget> waiting_;

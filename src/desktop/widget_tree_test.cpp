@@ -387,6 +387,26 @@ TEST_F(Widgets, ShowAnErrorAlsoToWhoeverUsesTheKeyboard) {
     EXPECT_TRUE(is_in_view("Pil durumu")) << "as it is used again";
 }
 
+// Or a click with which somebody comes back meets something else.
+TEST_F(Widgets, StayWhereTheyAreWhenTheWindowIsUsedAgain) {
+    home.send(ui_core::intent::ShowDetail(home.phone));
+    resize({340, 380});
+    click("Adı düzenle");
+    EXPECT_EQ(focused(), "Cihaz adı");
+    for (int i = 0; i < 20; ++i) wheel({150, 340}, -120);
+    const int place = find("Pil durumu")->mapTo(&tree, QPoint()).y();
+    QWidget other;
+    other.show();
+    other.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
+    tree.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&tree));
+    EXPECT_EQ(focused(), "Cihaz adı");
+    EXPECT_EQ(find("Pil durumu")->mapTo(&tree, QPoint()).y(), place);
+    press(Qt::Key_Tab);
+    EXPECT_TRUE(is_in_view("Kaydet"));
+}
+
 TEST_F(Widgets, GoOnInTheListWithTheKeyboard) {
     resize({600, 600});
     while (focused() != "Telefon, Çevrimiçi") press(Qt::Key_Tab);
