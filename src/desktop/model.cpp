@@ -14,6 +14,8 @@ using ui_core::UiState;
 
 namespace {
 
+constexpr Duration kTimeToSee = std::chrono::milliseconds(500);
+
 // By the width alone, unlike the layout that the daemon publishes for others.
 FleetLayout layout_for(WindowSize window) {
     if (window.width < 720) return FleetLayout::List;
@@ -99,7 +101,26 @@ std::optional<Timestamp> Model::next_end(Timestamp now) const {
     };
     if (const auto undo = ui.undo_ends()) ends(*undo);
     for (const auto& [id, deadline] : snapshot.consent_deadlines) ends(deadline);
+    for (const ShownConsent& consent : consents) ends(consent.since + kTimeToSee);
     return next;
+}
+
+// All below one that has come or gone has moved.
+void Model::follow_consents(Timestamp now) {
+    std::size_t place = 0;
+    for (const ui_core::PendingConsent& each : snapshot.host.pending_consents) {
+        if (!can_be_answered(each, now)) continue;
+        if (place < consents.size() && consents[place].id != each.id) consents.resize(place);
+        if (place == consents.size()) consents.push_back({each.id, now});
+        ++place;
+    }
+    consents.resize(place);
+}
+
+bool Model::takes_clicks(std::string_view consent, Timestamp now) const {
+    const auto shown = std::ranges::find(consents, consent, &ShownConsent::id);
+    if (shown == consents.end()) return false;
+    return now >= shown->since + kTimeToSee || now < shown->since;  // the clock was put back
 }
 
 Result<Model::Next, ui_core::UiError> Model::dispatch(ui_core::Intent intent, Timestamp now) const {
@@ -139,14 +160,16 @@ std::map<DesktopSetupStep, bool> Model::desktop_setup() const {
     return steps;
 }
 
-// As the daemon sent it, without the requests that came too late to be answered.
+bool Model::can_be_answered(const ui_core::PendingConsent& consent, Timestamp now) const {
+    const auto deadline = snapshot.consent_deadlines.find(consent.id);
+    return deadline != snapshot.consent_deadlines.end() && now < deadline->second;
+}
+
+// As the daemon sent it, without the requests that came too late.
 ui_core::HostSnapshot Model::host(Timestamp now) const {
     ui_core::HostSnapshot host = snapshot.host;
     if (snapshot.desktop_setup && !host.setup) host.setup.emplace();  // opens the page of the set-up
-    std::erase_if(host.pending_consents, [&](const ui_core::PendingConsent& consent) {
-        const auto deadline = snapshot.consent_deadlines.find(consent.id);
-        return deadline == snapshot.consent_deadlines.end() || now >= deadline->second;
-    });
+    std::erase_if(host.pending_consents, [&](const auto& each) { return !can_be_answered(each, now); });
     return host;
 }
 

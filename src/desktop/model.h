@@ -10,6 +10,9 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
 
 namespace pelisto::desktop {
 
@@ -30,10 +33,17 @@ constexpr std::uint32_t map_width_px(WindowSize window) {
     return window.width > margins ? window.width - margins : 0;
 }
 
+// A request for the person's consent, and since when it lies where it does.
+struct ShownConsent {
+    std::string id;
+    Timestamp since;
+};
+
 // What the daemon told last, and where the person is in it.
 struct Model {
     ipc::DesktopSnapshot snapshot;
     ui_core::UiState ui;
+    std::vector<ShownConsent> consents{};  // from top to bottom
 
     static Model make(ipc::DesktopSnapshot snapshot, ui_core::ReleaseProfile profile);
 
@@ -45,8 +55,15 @@ struct Model {
                                                       std::uint32_t map_node_px = kMapNodePx) const;
     ui_core::Page page(Timestamp now) const;  // of that view
 
-    // When the next of its controls ends by itself, such as the answer to a request.
+    // When the next of its controls ends by itself, such as the answer to a request, or begins to take
+    // clicks.
     std::optional<Timestamp> next_end(Timestamp now) const;
+
+    // Notices which requests have come, gone or moved: after each change, and when time went by.
+    void follow_consents(Timestamp now);
+
+    // Whether a click can be meant for that request, and not for what lay there just before.
+    bool takes_clicks(std::string_view consent, Timestamp now) const;
 
     // The state that follows from an intent. With a command it holds only once the daemon has done that.
     struct Next {
@@ -65,6 +82,7 @@ struct Model {
     std::map<ipc::DesktopSetupStep, bool> desktop_setup() const;
 
 private:
+    bool can_be_answered(const ui_core::PendingConsent& consent, Timestamp now) const;
     ui_core::HostSnapshot host(Timestamp now) const;
 };
 

@@ -35,6 +35,38 @@ TEST(Model, ShowsOnlyRequestsThatCanStillBeAnswered) {
     EXPECT_EQ(shown(), 0);
 }
 
+// One that comes, or moves up as another goes, may lie where a click was meant for something else.
+TEST(Model, LetsRequestsLieStillBeforeTheyTakeClicks) {
+    using namespace std::chrono_literals;
+    OpenHousehold home(ReleaseProfile::Full);
+    Model& model = *home.desktop.model();
+    auto& waiting = model.snapshot.host.pending_consents;
+    const auto add = [&](const std::string& id, Duration ends) {
+        waiting.push_back({.id = id});
+        model.snapshot.consent_deadlines[id] = home.now + ends;
+    };
+    const auto taking = [&](Duration after) {
+        model.follow_consents(home.now + after);
+        std::string all;
+        for (const auto& each : waiting) {
+            if (model.takes_clicks(each.id, home.now + after)) all += each.id;
+        }
+        return all;
+    };
+    waiting.clear();
+    add("1", 10s);
+    EXPECT_EQ(taking(0s), "");
+    EXPECT_EQ(model.next_end(home.now), home.now + 500ms);
+    EXPECT_EQ(taking(499ms), "");
+    EXPECT_EQ(taking(500ms), "1");
+    add("2", 20s);
+    EXPECT_EQ(taking(5s), "1") << "the new one lies below";
+    EXPECT_EQ(taking(6s), "12");
+    EXPECT_EQ(taking(-1h), "12") << "the clock was put back";
+    EXPECT_EQ(taking(10s), "") << "the first has ended";
+    EXPECT_EQ(taking(11s), "2");
+}
+
 TEST(Model, KnowsWhenAControlEnds) {
     using namespace std::chrono_literals;
     OpenHousehold home(ReleaseProfile::Full);

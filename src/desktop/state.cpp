@@ -420,13 +420,17 @@ Desktop Desktop::open(ui::Mode mode, ui_core::ReleaseProfile profile, Appearance
 }
 
 Todo Desktop::update(ui::Message asked, Timestamp now) {
-    return std::visit(Update(*this, now), std::move(asked));
+    Todo todo = std::visit(Update(*this, now), std::move(asked));
+    if (model()) model()->follow_consents(now);
+    return todo;
 }
 
 Todo Desktop::update(Answer answer, Timestamp now) {
-    return std::visit(
+    Todo todo = std::visit(
         [&](const auto& done) { return Update(*this, now).answered(done, std::move(answer.result)); },
         answer.job);
+    if (model()) model()->follow_consents(now);
+    return todo;
 }
 
 }  // namespace pelisto::desktop

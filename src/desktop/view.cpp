@@ -124,10 +124,13 @@ private:
         return banner;
     }
     Element consent(const ui_core::PendingConsent& asked) const {
+        const bool takes_clicks = state_.model()->takes_clicks(asked.id, now_);
         const auto answer = [&](std::string label, bool allow, bool remember) {
-            return control(std::move(label),
-                           when_ready(state_, intent::AnswerConsent(asked.id, allow, remember)),
-                           allow && !remember);
+            Element button = control(std::move(label),
+                                     when_ready(state_, intent::AnswerConsent(asked.id, allow, remember)),
+                                     allow && !remember);
+            std::get<ui::Button>(button.node).keyboard_only = !takes_clicks;
+            return button;
         };
         std::optional<Element> trust;
         if (asked.can_remember) trust = answer("Cihaza güven", true, true);

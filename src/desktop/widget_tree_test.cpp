@@ -264,6 +264,28 @@ TEST_F(Widgets, RemoveNothingByASecondClick) {
     }
 }
 
+// The question whether another device may come in lies on top, where something else was just now.
+TEST_F(Widgets, LetNobodyInByAClickThatWasMeantForSomethingElse) {
+    const auto ask = [this] {
+        home.desktop = OpenHousehold(ui_core::ReleaseProfile::Full).desktop;
+        home.send(ui::message::Frame());
+        show_page();
+    };
+    ask();
+    click("Bir kez izin ver");
+    EXPECT_FALSE(home.desktop.is_busy());
+    home.now = home.now + std::chrono::milliseconds(500);
+    home.send(ui::message::Frame());
+    show_page();
+    click("Bir kez izin ver");
+    EXPECT_TRUE(home.desktop.is_busy());
+
+    ask();
+    while (focused() != "Bir kez izin ver") press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    EXPECT_TRUE(home.desktop.is_busy()) << "a key is meant for what has the focus";
+}
+
 // What opens below it may come into view without moving it.
 TEST_F(Widgets, CloseAtOnceWhatWasOpened) {
     home.desktop.model()->ui.profile = ui_core::ReleaseProfile::Full;

@@ -46,7 +46,7 @@ private:
     WidgetTree tree_;
     QTimer refresh_;
     QTimer frames_;
-    QTimer end_;  // of a control, which has to go then
+    QTimer end_;  // of a control, or of the time before it takes clicks
     Host host_;   // ends first, since its answers come here
 };
 
