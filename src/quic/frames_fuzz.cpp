@@ -1,0 +1,203 @@
+#include "quic/endpoint.h"
+#include "quic/stranger_testing.h"
+#include "quic/testing.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
+
+// What somebody can say who speaks the transport's protocol: any frames at any time, changed TLS messages,
+// absurd transport parameters, and all of it from two addresses in turns. Only the peer's library is there to
+// hold out against that, and it ends the program where it meets what it has never thought of.
+namespace pelisto::quic {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::MemoryNetwork;
+using testing::Stranger;
+
+// The input, read as decisions. Once it is over they are all 0.
+class Script {
+public:
+    explicit Script(ByteView bytes) : rest_(bytes) {}
+
+    bool is_over() const { return rest_.empty(); }
+    std::uint8_t next() { return rest_.empty() ? std::uint8_t{0} : take(1).front(); }
+    ByteView take(std::size_t size) {
+        const ByteView taken = rest_.first(std::min(size, rest_.size()));
+        rest_ = rest_.subspan(taken.size());
+        return taken;
+    }
+
+    // Small numbers, and those at which something changes.
+    std::uint64_t number() {
+        constexpr std::array<std::uint64_t, 8> kLarge{
+            99, 100, 1'000, 10'000, 1 << 16, 1 << 20, std::uint64_t{1} << 32, (std::uint64_t{1} << 62) - 1};
+        const std::uint8_t choice = next();
+        return choice < 0x80 ? choice % 16 : kLarge[choice % kLarge.size()];
+    }
+
+private:
+    ByteView rest_;
+};
+
+void append_number(Bytes& to, std::uint64_t number) {  // RFC 9000, section 16
+    for (int shift = 56; shift >= 0; shift -= 8)
+        to.push_back(static_cast<std::uint8_t>((number >> shift) | (shift == 56 ? 0xc0 : 0)));
+}
+
+// By its type: n is a number, d so many bytes and their number before them, c a connection id, and digits are
+// that many bytes (RFC 9000, section 19; RFC 9221, section 4).
+constexpr std::array<std::pair<std::uint8_t, const char*>, 33> kFrames{{
+    {0x00, ""},     {0x01, ""},   {0x02, "nn0n"}, {0x02, "nn1nnn"}, {0x03, "nn0nnnn"}, {0x04, "nnn"},
+    {0x05, "nn"},   {0x06, "nd"}, {0x07, "d"},    {0x08, "n"},      {0x09, "n"},       {0x0a, "nd"},
+    {0x0b, "nd"},   {0x0c, "nn"}, {0x0e, "nnd"},  {0x0f, "nnd"},    {0x10, "n"},       {0x11, "nn"},
+    {0x12, "n"},    {0x13, "n"},  {0x14, "n"},    {0x15, "nn"},     {0x16, "n"},       {0x17, "n"},
+    {0x18, "nnct"}, {0x19, "n"},  {0x1a, "8"},    {0x1b, "8"},      {0x1c, "nnd"},     {0x1d, "nd"},
+    {0x1e, ""},     {0x31, "d"},  {0x40, "d"},
+}};
+
+void append_frame(Bytes& to, Script& script) {
+    const auto& [type, fields] = kFrames[script.next() % kFrames.size()];
+    to.push_back(type);
+    for (const char field : std::string_view(fields)) {
+        switch (field) {
+            case 'n': append_number(to, script.number()); break;
+            case '0':
+            case '1': to.push_back(static_cast<std::uint8_t>(field - '0')); break;
+            case 'd': {
+                const ByteView data = script.take(script.next() % 64);
+                append_number(to, data.size());
+                to.insert(to.end(), data.begin(), data.end());
+                break;
+            }
+            case 'c': {
+                const std::uint8_t id = script.next();  // few different ones, so that some come again
+                to.push_back(id < 0xf0 ? 16 : id % 32);
+                to.insert(to.end(), to.back(), id % 8);
+                break;
+            }
+            default: to.insert(to.end(), field == 't' ? 16 : 8, script.next() % 8);
+        }
+    }
+}
+
+// What a packet says in place of what the library has in mind.
+void rewrite(Script& script, std::span<std::uint8_t> frames) {
+    switch (script.next() % 4) {
+        case 0: return;
+        case 1: {  // a byte here and there, where TLS messages are
+            for (int count = script.next() % 8; count > 0 && !frames.empty(); --count) {
+                const std::size_t at = script.next() + std::size_t{64} * (script.next() % 2);
+                frames[at % frames.size()] = script.next();
+            }
+            return;
+        }
+        default: {
+            Bytes others;
+            for (int count = 1 + script.next() % 8; count > 0; --count) append_frame(others, script);
+            others.resize(frames.size());  // with PADDING
+            std::ranges::copy(others, frames.begin());
+        }
+    }
+}
+
+void make_absurd(ngtcp2_transport_params& parameters, Script& script) {
+    constexpr std::uint64_t kMostStreams = std::uint64_t{1} << 60;
+    parameters.initial_max_data = script.number();
+    parameters.initial_max_stream_data_bidi_remote = script.number();
+    parameters.initial_max_stream_data_uni = script.number();
+    parameters.initial_max_streams_bidi = std::min<std::uint64_t>(script.number(), kMostStreams);
+    parameters.initial_max_streams_uni = std::min<std::uint64_t>(script.number(), kMostStreams);
+    parameters.max_idle_timeout = script.number() * 1'000'000;
+    parameters.max_udp_payload_size = std::max<std::uint64_t>(1'200, script.number());
+    parameters.active_connection_id_limit = 2 + script.next() % 7;
+    parameters.ack_delay_exponent = script.next() % 21;
+    parameters.max_ack_delay = std::min<std::uint64_t>(script.number(), 16'383) * 1'000'000;
+    parameters.disable_active_migration = script.next() % 2;
+    parameters.grease_quic_bit = script.next() % 2;
+}
+
+// Takes whatever comes, and speaks, too.
+async::Task<> use(std::shared_ptr<Connection> connection) {
+    auto own = co_await async::with_timeout(0s, connection->open(Direction::One));
+    if (own && *own) {
+        co_await async::with_timeout(1ms, write_all(**own, Bytes(5'000)));
+        (*own)->finish();
+    }
+    for (;;) {
+        for (const Direction direction : {Direction::Both, Direction::One}) {
+            auto stream = co_await async::with_timeout(1ms, connection->accept(direction));
+            if (!stream) continue;
+            if (!*stream) co_return;
+            Bytes some(100);
+            co_await async::with_timeout(1ms, read_all(**stream, some));
+            (*stream)->stop(1);
+            (*stream)->reset(1);
+        }
+    }
+}
+
+async::Task<> meet(Endpoint& endpoint, const std::array<std::shared_ptr<Port>, 2>& ports, Script script) {
+    const Address address = MemoryNetwork::address(2);
+    const std::uint8_t choices = script.next();
+    const bool dials = (choices & 1) != 0;
+    Stranger stranger(1, dials ? std::optional(endpoint.key()) : std::nullopt);
+    if ((choices & 2) != 0) make_absurd(stranger.parameters, script);
+    const bool is_early = (choices & 4) != 0;
+    const auto change = [&](std::uint8_t, std::span<std::uint8_t> frames) { rewrite(script, frames); };
+    if (is_early) stranger.change = change;
+
+    std::optional<async::Running<Result<std::shared_ptr<Connection>, End>>> dialling;
+    if (dials) {
+        stranger.dial();
+    } else {
+        dialling.emplace(endpoint.dial(stranger.identity.key(), {MemoryNetwork::address(1)}));
+        co_await async::sleep(1ms);
+        const auto first = ports[0]->receive();
+        if (!first || !stranger.accept(first->bytes)) co_return;
+    }
+    co_await stranger.talk(*ports[0], address, 5ms);
+
+    std::shared_ptr<Connection> connection;
+    if (dials) {
+        const auto accepted = co_await async::with_timeout(0s, endpoint.accept());
+        connection = accepted.value_or(nullptr);
+        if (connection && (choices & 8) != 0) connection->admit();
+    } else if (!dialling->is_running()) {
+        connection = (co_await *dialling).value_or(nullptr);
+    }
+    async::TaskSet<> users;
+    if (connection) users.spawn(use(connection));
+
+    stranger.change = change;
+    std::int64_t stream = -1;
+    ngtcp2_conn_open_bidi_stream(stranger.connection, &stream, nullptr);
+    while (!script.is_over()) {
+        const std::uint8_t next = script.next();
+        Port& port = *ports[next % 2];
+        const ByteView packet = stranger.next_packet(stream, 400);
+        if (packet.empty()) break;
+        port.send({address, packet, packet.size()});
+        co_await stranger.talk(port, address, std::chrono::milliseconds(1 + next / 8));
+    }
+    stranger.change = nullptr;
+    co_await async::sleep(1s);  // for what comes later
+    if (connection) connection->close(0, "");
+    co_await async::sleep(5s);
+}
+
+}  // namespace
+}  // namespace pelisto::quic
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    using namespace pelisto;
+    async::Loop loop(async::Loop::Time::Virtual);
+    quic::testing::MemoryNetwork network;
+    const std::array ports{network.join(1).port, network.join(3).port};
+    quic::Endpoint endpoint(quic::testing::seed(2), network.join(2), "test/1");
+    loop.run(quic::meet(endpoint, ports, quic::Script({data, size})));
+    return 0;
+}
