@@ -169,6 +169,7 @@ private:
     Key peer_{};
     Address last_address_;  // once it has ended
     bool established_ = false;
+    bool has_spoken_ = false;  // since then
     bool admitted_ = true;
     bool touched_ = false;
     bool peer_restarted_ = false;

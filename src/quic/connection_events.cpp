@@ -41,6 +41,11 @@ const ngtcp2_callbacks& Connection::callbacks() {
             self.changed_.wake_all();
             return 0;
         };
+        // Only for who has dialled. If the peer confirms the handshake before we have ended it, the library
+        // goes on with it, though it has just dropped all that it needs for that.
+        c.handshake_confirmed = [](ngtcp2_conn*, void* user) {
+            return connection_of(user).has_spoken_ ? 0 : NGTCP2_ERR_CALLBACK_FAILURE;
+        };
         c.recv_stateless_reset = [](ngtcp2_conn*, const ngtcp2_pkt_stateless_reset*, void* user) {
             connection_of(user).peer_restarted_ = true;
             return 0;

@@ -103,6 +103,7 @@ void Connection::write() {
             return fail(static_cast<int>(size));
         }
         if (size == 0) break;
+        has_spoken_ |= established_;
         if (latest) turns_.pass(*std::exchange(latest, nullptr));
         bundle.add(static_cast<std::size_t>(size), address_of(to.path.remote),
                    static_cast<std::uint8_t>(info.ecn));

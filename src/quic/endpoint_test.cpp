@@ -411,6 +411,17 @@ Task<> hear_strangers() {
     }
     co_await async::sleep(1s);
 
+    // Somebody who was dialled confirms the handshake (HANDSHAKE_DONE) before it is over.
+    Stranger hasty(4, std::nullopt, kProtocol);
+    hasty.change = [](std::uint8_t type, std::span<std::uint8_t> frames) {
+        if (type < 0x80) std::ranges::fill(frames, std::uint8_t{0x1e});
+    };
+    const auto there = network.join(4).port;
+    const auto dialling = async::start(target.dial(hasty.identity.key(), {MemoryNetwork::address(4)}));
+    co_await async::sleep(1ms);
+    EXPECT_TRUE(hasty.accept(there->receive()->bytes));
+    co_await hasty.talk(*there, address, 1s);
+
     Endpoint friendly(seed(3), network.join(3), kProtocol);
     const auto in = co_await friendly.dial(target.key(), {address});
     EXPECT_TRUE(in);
