@@ -108,6 +108,9 @@ public:
         return (*unreadable_)[std::string(collection)];
     }
 
+    // Whether the latest list of the account's devices had this one.
+    bool& is_listed() const { return *is_listed_; }
+
     FollowedAlerts& followed_alerts() const { return *followed_alerts_; }
 
     std::uint64_t epoch() const { return firestore_.session().epoch(); }
@@ -190,6 +193,7 @@ private:
     model::DeviceId device_;
     std::shared_ptr<std::map<std::string, std::set<std::string>>> unreadable_ =
         std::make_shared<std::map<std::string, std::set<std::string>>>();
+    std::shared_ptr<bool> is_listed_ = std::make_shared<bool>(false);
     std::shared_ptr<FollowedAlerts> followed_alerts_ = std::make_shared<FollowedAlerts>();
 };
 

@@ -53,13 +53,14 @@ Task<> skip_malformed_documents(TestFleet& fleet) {
     EXPECT_THAT((co_await list_batteries(repository)).value(), IsEmpty());
 
     const std::string devices = repository.firestore().resource("apps/pelisto/users/ada/devices");
-    fleet.cloud().respond(
-        kDevices, {.body = R"({"documents":[5,{"fields":{}},{"name":"elsewhere/)" + model::digits(1) +
-                           R"("},{"name":")" + devices + R"(/a/b"},{"name":")" + devices + R"(/"}]})"});
+    const std::string nonsense = R"({"documents":[5,{"fields":{}},{"name":"elsewhere/)" + model::digits(1) +
+                                 R"("},{"name":")" + devices + R"(/a/b"},{"name":")" + devices + R"(/"}]})";
+    for (int i = 0; i < 2; ++i) fleet.cloud().respond(kDevices, {.body = nonsense});
     const LogCapture more;
     EXPECT_THAT((co_await list_devices(repository)).value(), IsEmpty());
     const auto malformed = HasSubstr(R"(Skipped malformed Firestore document envelope collection="devices")");
-    EXPECT_THAT(more.lines(), ElementsAre(malformed, malformed, invalid, invalid, invalid));
+    const auto missing = HasSubstr("This device is missing from the account's list");
+    EXPECT_THAT(more.lines(), ElementsAre(malformed, malformed, invalid, invalid, invalid, missing));
 }
 
 TEST(RepositoryReads, SkipWhatTheyCannotRead) {
@@ -146,9 +147,9 @@ Task<> follow_devices(TestFleet& fleet) {
     fleet.put_fields("devices/" + model::digits(1), {});
     const async::Instant asked = async::MonoClock::now();
     EXPECT_EQ(told(co_await stream.next()), "0");
-    EXPECT_EQ(async::MonoClock::now() - asked, 5s);
+    EXPECT_EQ(async::MonoClock::now() - asked, 5s + 1s) << "this device can't just be missing";
 
-    fleet.cloud().respond(kDevices, {.status = 400, .body = "{}"});
+    fleet.cloud().refuse(kDevices, 400, "INVALID_ARGUMENT", 2);
     EXPECT_EQ(told(co_await stream.next()), "Unexpected");
     EXPECT_EQ(told(co_await stream.next()), "end");
     EXPECT_EQ(told(co_await stream.next()), "end");
@@ -156,6 +157,25 @@ Task<> follow_devices(TestFleet& fleet) {
 
 TEST(RepositoryStreams, TellOnlyOfChanges) {
     play(follow_devices);
+}
+
+Task<> meet_nonsense(TestFleet& fleet) {
+    auto stream = devices(fleet.device());
+    co_await stream.next();
+    for (const small_cloud::Response& nonsense : {small_cloud::Response{.status = 400, .body = "{}"},
+                                                  {.status = 404, .body = "{}"},
+                                                  {.status = 499, .body = "{}"},
+                                                  {.body = "{\"documents\":[{"},
+                                                  {.body = "{}"}}) {
+        fleet.cloud().respond(kDevices, nonsense);
+        EXPECT_FALSE(co_await async::with_timeout(16s, stream.next())) << nonsense.status << nonsense.body;
+    }
+    for (int i = 0; i < 2; ++i) fleet.cloud().respond(kDevices, {.body = "{}"});
+    EXPECT_EQ(told(co_await stream.next()), "0") << "the account may have been deleted";
+}
+
+TEST(RepositoryStreams, PassOverOneAnswerWithoutSense) {
+    play(meet_nonsense);
 }
 
 Task<> leave_while_following(TestFleet& fleet) {

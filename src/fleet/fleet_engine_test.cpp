@@ -278,6 +278,32 @@ TEST(FleetEngine, IsWholeAgainRightAfterAnOutage) {
     cloud::testing::play(outlive_an_outage);
 }
 
+// Links, and all that goes through them, end with the session.
+Task<> meet_nonsense(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(1min);
+    auto health = desk.handle->health;
+    health.get_and_mark();
+    for (const char* list : {"devices", "batteries", "alerts"}) {
+        fleet.cloud().refuse("GET documents/apps/pelisto/users/ada/" + std::string(list), 400, "ODD");
+        co_await async::sleep(10s);
+        EXPECT_FALSE(health.has_changed()) << list;
+    }
+
+    fleet.cloud().between = [](const small_cloud::Request&) {
+        return std::optional(small_cloud::Response{.status = 400, .body = "{}"});
+    };
+    co_await async::sleep(10s);
+    EXPECT_EQ(desk.state(), FleetHealth::Failed) << "one that goes on is told to the person";
+    fleet.cloud().between = nullptr;
+    co_await async::sleep(10s);
+    EXPECT_EQ(desk.state(), FleetHealth::Running);
+}
+TEST(FleetEngine, GoesOnAfterOneAnswerWithoutSense) {
+    cloud::testing::play(meet_nonsense);
+}
+
 // A store in trouble denies now one request, now another.
 Task<> be_denied_now_and_then(TestFleet& fleet) {
     Desk desk(fleet);
