@@ -10,6 +10,9 @@
 #include "model/device.h"
 #include "model/ids.h"
 
+#include <memory>
+#include <optional>
+
 namespace pelisto::fleet {
 
 // Leaves a command for another device, which has a minute to carry it out.
@@ -17,14 +20,16 @@ async::Task<engine::EngineResult<void>> send_command(cloud::FirestoreFleetReposi
                                                      model::DeviceRecord local, model::DeviceId target,
                                                      model::CommandType type);
 
-// A device that the links want woken, and who waits until the command is stored.
+// A device that the links want woken, and who waits until the command is stored. All attempts for them have
+// the same command while it lasts.
 struct WakeRequest {
     model::DeviceId device;
+    std::shared_ptr<std::optional<model::FleetCommand>> command;
     async::Reply<link::LinkResult<void>> reply;
 };
 
-// What the links call. They live longer than what works for the account, so the two have a queue between
-// them: once its other end is gone, the links are told Closed.
+// What the links call. It tries until the cloud has taken the wake. Links live longer than what works for the
+// account, so the two have a queue between them: once its other end is gone, the links are told Closed.
 link::WakeSender cloud_wake(async::Sender<WakeRequest> requests);
 
 // Answers these requests one by one, until there can be no more.

@@ -18,6 +18,8 @@ using link::LinkError;
 using model::device_id;
 using ::testing::IsEmpty;
 
+const std::string kCommit = "POST documents:commit";
+
 Task<> wake_a_phone(TestFleet& fleet) {
     const TestAccount account(fleet);
     auto [requests, received] = async::queue<WakeRequest>(64);
@@ -39,13 +41,16 @@ Task<> wake_a_phone(TestFleet& fleet) {
                                                                              .created_at = now,
                                                                              .expire_at = now + 60s})));
 
-    fleet.cloud().reachable = false;
-    EXPECT_EQ(
-        (co_await wake(device_id(2))).error(),
-        LinkError(LinkError::Transport, engine::EngineError(cloud::CloudFailure::NetworkUnavailable).text()));
+    // Each refusal is one request of its own, and behind a lost answer may be a command that is stored.
+    fleet.cloud().refuse(kCommit, 503, "UNAVAILABLE", 2);
+    fleet.cloud().lose(kCommit);
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_TRUE(co_await wake(device_id(2)));
+    EXPECT_EQ(async::MonoClock::now() - start, 15s);
+    EXPECT_EQ((co_await stored.next())->value().size(), 2);
+
     fleet.cloud().take_log();
-    EXPECT_EQ((co_await wake(device_id(1))).error(),
-              LinkError(LinkError::Transport, "Local setup: invalid command destination"));
+    EXPECT_FALSE(co_await async::with_timeout(20s, wake(device_id(1)))) << "nobody wakes himself";
     EXPECT_THAT(fleet.cloud().take_names(), IsEmpty());
 
     auto late = async::start(wake(device_id(2)));

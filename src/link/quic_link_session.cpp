@@ -369,13 +369,24 @@ async::Task<> QuicLinkSession::wake_then_wait(model::DeviceId peer, bool wake, D
     if (wake && wake_ && !config_.offline) {
         co_await async::sleep(delay);
         // The last one may have led to a link that is dead by now.
-        while (!wakes_.reserve(peer)) co_await async::sleep_until(wakes_.next(peer));
-        endpoint_.look_again();  // as the woken one does: both may pause before they try the relay again
-        const auto sent = co_await wake_(peer);
-        if (!sent) {
-            wakes_.failed(peer);
-            log::debug(kTarget, "Could not send link wake", {{"error", sent.error().text()}});
+        while (!wakes_.reserve(peer)) {
+            // Sooner, if the cloud doesn't take the one that is under way.
+            const async::Instant soon = async::later(async::MonoClock::now(), 1s);
+            co_await async::sleep_until(std::min(wakes_.next(peer), soon));
         }
+        endpoint_.look_again();  // as the woken one does: both may pause before they try the relay again
+        // Whoever waits may give up before the cloud takes it. Then it doesn't count.
+        struct Attempt {
+            ~Attempt() {
+                if (!is_sent && !session.open_link(peer)) session.wakes_.failed(peer);
+            }
+            QuicLinkSession& session;
+            const model::DeviceId& peer;
+            bool is_sent = false;
+        } attempt{*this, peer};
+        const auto sent = co_await wake_(peer);
+        attempt.is_sent = sent.has_value();
+        if (!sent) log::debug(kTarget, "Could not send link wake", {{"error", sent.error().text()}});
     }
     co_await async::sleep_until(async::Instant::max());
 }

@@ -176,6 +176,7 @@ struct Waiting {
         link.emplace(async::start(session->wait_for(devices.id(peer))));
     }
     Task<LinkResult<void>> count(model::DeviceId device) {
+        while (is_cloud_away) co_await async::sleep(5s);
         wakes += device == devices.id(peer);
         co_return LinkResult<void>();
     }
@@ -191,6 +192,7 @@ struct Waiting {
     LinkedDevices devices{3};
     std::vector<model::DeviceRecord> records = devices.records();
     const async::Comeback comeback;
+    bool is_cloud_away = false;
     int wakes = 0;
     Session session;
     std::optional<async::Running<LinkResult<std::shared_ptr<PeerLink>>>> link;
@@ -310,6 +312,29 @@ Task<> find_soon(int peer) {
     const auto others = co_await again->on_wake(waiting.devices.id(2));
     const auto same = co_await async::with_timeout(0s, *waiting.link);
     EXPECT_TRUE(others && same && *same);
+}
+
+Task<> wake_after_an_outage(int peer) {
+    Waiting waiting(peer);
+    waiting.is_cloud_away = true;
+    co_await waiting.start();
+    co_await async::sleep(10min);
+    waiting.is_cloud_away = false;
+    co_await async::sleep(25s);
+    EXPECT_EQ(waiting.wakes, 1);
+
+    // For a person, too, who comes while a feature has one under way.
+    waiting.is_cloud_away = true;
+    co_await async::sleep(7min);
+    const auto asked = async::start(waiting.session->ensure_connected(waiting.devices.id(peer), true));
+    co_await async::sleep(10s);
+    waiting.is_cloud_away = false;
+    co_await async::sleep(7s);
+    EXPECT_EQ(waiting.wakes, 2);
+}
+
+TEST(QuicLinkSession, WakesADeviceAsSoonAsTheCloudTakesIt) {
+    for (const int peer : {1, 3}) run(wake_after_an_outage(peer));
 }
 
 // On a slow line it takes seconds to make a link.

@@ -35,6 +35,7 @@ bool Wakes::reserve(const model::DeviceId& device) {
 
 void Wakes::failed(const model::DeviceId& device) {
     devices_[device].next = {};
+    devices_[device].next_unasked = {};
     devices_[device].in_vain.pause = {};
 }
 
