@@ -37,7 +37,7 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders";
 constexpr model::KnownCapability kSharesFolders = "folder.host.v1";
-constexpr Duration kShortcutLimit = 30s;
+constexpr Duration kBetweenBookmarks = 10s;  // until one can be written
 constexpr Duration kFarewell = 2s;
 constexpr Duration kBetweenUses = 100s;  // devices end links that nobody there has used for two minutes
 constexpr Duration kOneUse = 2s;         // then people have their turn again
@@ -93,6 +93,19 @@ Task<> stay_in_use(std::shared_ptr<FolderClient> folder) {
     }
 }
 
+// Whoever has a full disk may need the folder all the more: it is served, and bookmarked once there is room.
+Task<> bookmark(const NetworkLocation& location) {
+    for (bool is_told = false;; is_told = true) {
+        const auto installed = co_await location.install();
+        if (installed) co_return;
+        if (!is_told) {
+            log::warn(kTarget, "Could not bookmark a remote folder",
+                      {{"error", installed.error().message()}});
+        }
+        co_await async::sleep(kBetweenBookmarks);
+    }
+}
+
 Task<EngineError> show(std::shared_ptr<FolderClient> folder, const v1::FolderShare& share, bool read_only,
                        DavServer& server, std::shared_ptr<Bookmarks> bookmarks) {
     // File managers may look at the place as soon as they see it.
@@ -101,13 +114,7 @@ Task<EngineError> show(std::shared_ptr<FolderClient> folder, const v1::FolderSha
                                                           .token = server.token(),
                                                           .share = share.share_id(),
                                                           .display_name = share.display_name()});
-    const auto first =
-        co_await async::select(folder->gone(), async::with_timeout(kShortcutLimit, location.install()));
-    if (const auto* installed = std::get_if<1>(&first)) {
-        if (!*installed) co_return EngineError::Temporary("Explorer shortcut did not appear");
-        if (!**installed) co_return webdav_error((*installed)->error().message());
-        co_await async::select(folder->gone(), stay_in_use(folder));
-    }
+    co_await async::select(folder->gone(), async::join(bookmark(location), stay_in_use(folder)));
     co_return webdav_error("remote folder connection closed");
 }
 

@@ -166,6 +166,26 @@ TEST(Mounts, AreChangedOnlyWhereBothSidesWantIt) {
     cloud::testing::play(change_files);
 }
 
+Task<> have_no_room(cloud::testing::TestFleet& fleet) {
+    Mounts mounts(fleet);
+    const auto host = co_await mounts.join(2);
+    std::optional<pelisto::testing::FullDisk> full(std::in_place);
+    const auto running = async::start(co_await mounts.run(true));
+    co_await async::sleep(10min);
+    EXPECT_EQ(host->sessions.size(), 1) << "served all the time";
+
+    full.reset();
+    const async::Instant freed = async::MonoClock::now();
+    const std::string bookmark = co_await mounts.bookmark(true);
+    EXPECT_LT(async::MonoClock::now() - freed, 15s);
+    const std::string answer = co_await testing::read_bookmarked(bookmark, "a");
+    EXPECT_TRUE(answer.ends_with("\r\n\r\ntext"));
+}
+
+TEST(Mounts, AreServedWhileTheDiskIsFull) {
+    cloud::testing::play(have_no_room);
+}
+
 // ---- A phone that others have built ----
 
 // Shares a folder with the desk, device 2, and comes and goes. Wherever it is, the cloud reaches it.

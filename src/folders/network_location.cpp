@@ -116,12 +116,14 @@ FileResult NetworkLocation::Line::add() {
     const std::filesystem::path file = real_file(bookmarks->file_);
     auto lines = read_lines(file);
     if (!lines) return failure(lines);
+    const std::string before = *lines;
     erase_lines(*lines, [this](std::string_view line) {
         return line.starts_with(kAddress) && line.contains(kName) && line.ends_with(" - " + share);
     });
     if (auto made = make_folder(file.parent_path()); !made) return made;
     // The person may have given it another name while the device was there before.
     if (!lines->contains(text.substr(0, text.find(' ') + 1))) *lines += text + '\n';
+    if (*lines == before) return {};
     return replace_file(file, *lines);
 }
 
