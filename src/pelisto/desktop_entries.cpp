@@ -2,10 +2,10 @@
 
 #include "base/environment.h"
 #include "base/file.h"
+#include "pelisto/installation.h"
 #include "pelisto/menu_icon.h"
 
 #include <system_error>
-#include <vector>
 
 namespace pelisto::program {
 namespace {
@@ -73,20 +73,19 @@ std::string menu_entry(const std::filesystem::path& application, const std::file
 }
 
 Done write(const std::filesystem::path& path, const std::string& text) {
+    if (read_file(path, text.size()) == text) return {};
     auto written = make_folder(path.parent_path());
     if (written) written = replace_file(path, text);
-    if (!written) return std::unexpected(written.error().message());
+    if (!written) return file_failure(path, written.error());
     return {};
 }
 
 // Another file of that name is the person's own and stays.
 Done link(const std::filesystem::path& command, const std::filesystem::path& program) {
-    if (auto made = make_folder(command.parent_path()); !made) {
-        return std::unexpected(made.error().message());
-    }
+    if (auto made = make_folder(command.parent_path()); !made) return file_failure(command, made.error());
     std::error_code error;
     std::filesystem::create_symlink(program, command, error);
-    if (error && error != std::errc::file_exists) return std::unexpected(error.message());
+    if (error && error != std::errc::file_exists) return file_failure(command, error);
     return {};
 }
 
@@ -114,24 +113,29 @@ Done add_desktop_entries(const std::filesystem::path& installation) {
     if (!place) return failure(place);
     const auto application = installation / "pelisto-desktop";
     const auto icon = installation / kIconFile;
-    auto written = write(place->start_up, start_up_entry(application));
-    if (written) written = write(icon, menu_icon());
-    if (written) written = write(place->menu, menu_entry(application, icon));
-    if (written) written = link(place->command, installation / "pelisto");
-    return written;
+    std::string failed;
+    for (const Done& written : {write(place->start_up, start_up_entry(application)), write(icon, menu_icon()),
+                                write(place->menu, menu_entry(application, icon)),
+                                link(place->command, installation / "pelisto")}) {
+        if (!written) failed += '\n' + written.error();
+    }
+    if (!failed.empty()) return std::unexpected("Şunlar yazılamadı:" + failed);
+    return {};
 }
 
-Done remove_desktop_entries(const std::filesystem::path& installation) {
+Result<std::vector<std::filesystem::path>, std::string> remove_desktop_entries(
+    const std::filesystem::path& installation) {
     auto place = places();
     if (!place) return failure(place);
     std::vector entries{place->start_up, place->menu};
     if (links(place->command, installation / "pelisto")) entries.push_back(place->command);
-    for (const auto& entry : entries) {
+    std::erase_if(entries, [](const std::filesystem::path& entry) {
         std::error_code error;
         std::filesystem::remove(entry, error);
-        if (error) return std::unexpected(error.message());
-    }
-    return {};
+        using std::filesystem::file_type;
+        return !error || std::filesystem::symlink_status(entry, error).type() == file_type::not_found;
+    });
+    return entries;
 }
 
 }  // namespace pelisto::program

@@ -14,6 +14,10 @@ Result<std::filesystem::path, std::string> in_local_app_data(const char* name) {
 
 }  // namespace
 
+std::unexpected<std::string> file_failure(const std::filesystem::path& path, std::error_code error) {
+    return std::unexpected(path.string() + ": " + error.message());
+}
+
 bool is_file(const std::filesystem::path& path) {
     std::error_code error;
     const auto type = std::filesystem::symlink_status(path, error).type();

@@ -6,12 +6,16 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 // What is installed beside the running program.
 namespace pelisto::program {
 
 inline constexpr std::string_view kCloudFile = "firebase-web-config.json";
 inline constexpr std::string_view kSignInFile = "google-oauth-client.json";
+
+// What people are told of a file or folder that something can't be done with.
+std::unexpected<std::string> file_failure(const std::filesystem::path& path, std::error_code error);
 
 // Anything but a folder. Nothing is taken through a symbolic link.
 bool is_file(const std::filesystem::path& path);

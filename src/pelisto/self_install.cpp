@@ -93,11 +93,11 @@ std::uintmax_t room_for(const fs::path& package) {
 
 Done copy_files(const fs::path& package, const fs::path& target) {
     const std::uintmax_t room = room_for(package);
-    const auto failed = [room](std::error_code error) {
+    const auto failed = [&](std::error_code error) {
         const bool is_full = error == std::errc::no_space_on_device || error.value() == EDQUOT;
-        return std::unexpected(is_full ? "Kurulum için yeterli yer yok. En az " + std::to_string(room) +
-                                             " MB boş yer gerekiyor."
-                                       : error.message());
+        if (!is_full) return file_failure(target.parent_path(), error);
+        return std::unexpected("Kurulum için yeterli yer yok. En az " + std::to_string(room) +
+                               " MB boş yer gerekiyor.");
     };
     if (const auto made = make_folder(target); !made) return failed(made.error());
     std::error_code unknown;
@@ -108,7 +108,7 @@ Done copy_files(const fs::path& package, const fs::path& target) {
         const auto source = file_in(package, name);
         if (!source) continue;
         const auto contents = read_file(*source, kLargestFile);
-        if (!contents) return std::unexpected(contents.error().message());
+        if (!contents) return file_failure(*source, contents.error());
         const auto copied = kind == Kind::Program ? replace_program(target / name, *contents)
                                                   : replace_file(target / name, *contents);
         if (!copied) return failed(copied.error());
@@ -120,7 +120,7 @@ Done move_files(const fs::path& from, const fs::path& installation) {
     for (const auto& [name, kind] : kPackage) {
         std::error_code error;
         if (file_in(from, name)) fs::rename(from / name, installation / name, error);
-        if (error) return std::unexpected(error.message());
+        if (error) return file_failure(installation / name, error);
     }
     return {};
 }
@@ -180,28 +180,33 @@ async::Task<Done> self_install() {
     if (!set_up) co_return failure(set_up);
     const std::string outcome = *set_up == Outcome::Written ? "Cihaz yapılandırması yazıldı: "
                                                             : "Mevcut cihaz yapılandırması korundu: ";
-    auto told = print(outcome + data->string() + '\n');  // perhaps to nobody any more
-    if (auto added = add_desktop_entries(*installation); !added) co_return added;
+    auto told = print(outcome + data->string() + '\n');     // perhaps to nobody any more
+    const auto added = add_desktop_entries(*installation);  // for want of one, nobody goes without Pelisto
 
     co_await stop_running();
     const auto started = platform::start_detached(*installation / "pelisto", {"start", *data});
     if (!started) co_return std::unexpected(started.error().message());
+    if (told) told = print("Pelisto kuruldu: " + installation->string() + '\n');
     if (!told) co_return told;
-    co_return print("Pelisto kuruldu: " + installation->string() +
-                    "\nOturum açılışında otomatik başlar. Kaldırmak için: pelisto self-uninstall\n");
+    if (!added) co_return added;
+    co_return print("Oturum açılışında otomatik başlar. Kaldırmak için: pelisto self-uninstall\n");
 }
 
 async::Task<Done> self_uninstall() {
     auto installation = programs_dir();  // without one, the start at sign-in ends all the same
-    if (auto removed = remove_desktop_entries(installation.value_or("")); !removed) co_return removed;
+    auto entries = remove_desktop_entries(installation.value_or(""));
+    if (!entries) co_return failure(entries);
     co_await stop_running();
     if (!installation) co_return failure(installation);
-    const auto left = remove_files(*installation);
+    const auto files = remove_files(*installation);
     std::error_code not_empty;  // what is not ours stays
-    if (left.empty()) fs::remove(*installation, not_empty);
+    if (files.empty()) fs::remove(*installation, not_empty);
 
-    std::string outcome = "Otomatik başlatma kaldırıldı.\n";
-    for (const auto& file : left) outcome += "Elle silinmesi gereken dosya: " + file.string() + '\n';
+    std::string outcome;
+    if (entries->empty()) outcome = "Otomatik başlatma kaldırıldı.\n";
+    for (const auto& left : {*entries, files}) {
+        for (const auto& file : left) outcome += "Elle silinmesi gereken dosya: " + file.string() + '\n';
+    }
     if (auto told = print(outcome); !told) co_return told;
     auto data = data_dir();
     if (!data) co_return failure(data);

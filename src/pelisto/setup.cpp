@@ -76,16 +76,16 @@ Result<Outcome, std::string> init(const std::filesystem::path& data_folder,
     const auto text = configuration(*device, *cloud, file_in(installation, kSignInFile));
     if (!text) return std::unexpected(text.error());
 
-    if (const auto made = make_folder(data_folder); !made) return std::unexpected(made.error().message());
+    if (const auto made = make_folder(data_folder); !made) return file_failure(data_folder, made.error());
     // A set-up that was quicker may have made its device a key by now.
     if (std::filesystem::exists(path, error)) return Outcome::Kept;
     if (const auto retired = platform::retire_link_key(data_folder); !retired) {
-        return std::unexpected(retired.error().message());
+        return file_failure(data_folder, retired.error());
     }
     const auto written = create_file(path, *text);
     if (written) return Outcome::Written;
     if (written.error() == std::errc::file_exists) return Outcome::Kept;
-    return std::unexpected(written.error().message());
+    return file_failure(path, written.error());
 }
 
 }  // namespace pelisto::program
