@@ -252,7 +252,7 @@ Task<> come_home(cloud::testing::TestFleet& fleet) {
             phone.devices.network.plug_in(number);
             const async::Instant back = async::MonoClock::now();
             const auto link = co_await phone.phone->wait_for(LinkedDevices::id(2));
-            EXPECT_LT(async::MonoClock::now() - back, 1min) << number;
+            EXPECT_LT(async::MonoClock::now() - back, 20s) << number << ": 15 s, and it answers after five";
             co_await async::sleep(i * 1min);
             EXPECT_EQ(phone.host->sessions.size(), i + 1) << number;
         }

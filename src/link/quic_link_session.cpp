@@ -90,7 +90,7 @@ QuicLinkSession::QuicLinkSession(SessionConfig config, SessionPorts ports, const
     : config_(std::move(config)),
       key_(key),
       cache_(std::move(ports.cache)),
-      wake_(std::move(ports.wake)),
+      wake_(config_.offline ? nullptr : std::move(ports.wake)),
       comeback_(std::move(ports.comeback)),
       fleet_(std::move(fleet)),
       endpoint_(key, std::move(network), kProtocol),
@@ -242,23 +242,20 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait_for(mod
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait(Self self, model::DeviceId peer) {
     auto back = self->comeback_.subscribe();
     for (;;) {
-        bool is_there = false;
-        auto link = co_await in_time(self, self->look(peer, is_there), kLook);
-        if (is_late(link) && self->wakes_.reserve_unasked(peer, is_there))
+        auto link = co_await in_time(self, self->look(peer), kLook);
+        if (is_late(link) && self->wake_ && self->wakes_.is_due(peer))
             link = co_await in_time(self, self->ensure(peer, true), kEnsureLimit);
         if (!is_late(link)) co_return link;
         co_await self->pause(peer, back);
     }
 }
 
-// `is_there` tells whether a device that didn't dial has heard our knock.
-async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::look(model::DeviceId peer, bool& is_there) {
+async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::look(model::DeviceId peer) {
     if (config_.local.device_id < peer) co_return co_await dial_once(peer);
     if (Link link = co_await living_link(peer)) co_return link;
     const auto guard = co_await dialling_.lock(peer);
     auto event = co_await async::select(wait_incoming(peer), knock(peer));
     if (event.index() == 0) co_return std::get<0>(std::move(event));
-    is_there = std::get<1>(event);
     co_return error(LinkError::TimedOut);
 }
 
@@ -267,12 +264,12 @@ async::Task<> QuicLinkSession::pause(model::DeviceId peer, async::WatchReader<as
     auto changes = changes_.subscribe();
     const async::Instant end = async::later(async::MonoClock::now(), kBetweenLooks);
     bool is_over = false;
-    while (!is_over) {
-        if (open_link(peer) || wakes_.is_due(peer)) co_return;
+    while (!is_over && !open_link(peer)) {
         co_await async::first_of(on(changes.changed(), [] {}),
                                  on(back.changed(), [&] { wakes_.expect(peer); }),
                                  on(async::sleep_until(end), [&] { is_over = true; }),
                                  on(token_.cancelled(), [&] { is_over = true; }));
+        is_over |= wakes_.is_due(peer);
     }
 }
 
@@ -332,6 +329,8 @@ async::Task<bool> QuicLinkSession::knock(model::DeviceId peer) {
         co_await async::with_timeout(kHearing, (*connection)->ended());
     }
     co_await time_to_dial;
+    wakes_.expect(peer, true);
+    changes_.set({});
     co_return true;
 }
 
@@ -366,7 +365,7 @@ async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::wait_incoming(mo
 
 // Never ends: whoever waits for the link drops it.
 async::Task<> QuicLinkSession::wake_then_wait(model::DeviceId peer, bool wake, Duration delay) {
-    if (wake && wake_ && !config_.offline) {
+    if (wake && wake_) {
         co_await async::sleep(delay);
         // The last one may have led to a link that is dead by now.
         while (!wakes_.reserve(peer)) {
@@ -499,7 +498,6 @@ LinkResult<QuicLinkSession::Link> QuicLinkSession::verify_install(
         peer, connection, writer, LinkRouter(std::move(hello), config_.local.capabilities), token_.child());
     offer(link);
     links_[peer] = link;
-    wakes_.linked(peer);
     changes_.set({});
     return link;
 }

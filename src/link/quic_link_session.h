@@ -82,7 +82,7 @@ private:
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait(Self self, model::DeviceId peer);
     async::Task<> pause(model::DeviceId peer, async::WatchReader<async::Unit>& back);
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> answer_wake(Self self, model::DeviceId peer);
-    async::Task<LinkResult<Link>> look(model::DeviceId peer, bool& is_there);
+    async::Task<LinkResult<Link>> look(model::DeviceId peer);
     async::Task<LinkResult<Link>> ensure(model::DeviceId peer, bool wake);
     async::Task<LinkResult<Link>> dial_once(model::DeviceId peer);
     async::Task<LinkResult<Link>> dial(model::DeviceId peer);

@@ -255,38 +255,66 @@ TEST(QuicLinkSession, WakesADeviceSeldomThatIsThereInVain) {
     }
 }
 
-// A phone that falls asleep a minute after each link, and then hears nothing but the cloud.
-Task<int> wakes_of_a_sleeper() {
+// A phone that falls asleep a minute after each link, and then hears nothing but the cloud. Or one that stays
+// within reach, but closes each link after a moment.
+Task<int> wakes_for_short_links(bool sleeps) {
     Waiting waiting(1);
     testing::PlainDevice phone({waiting.devices.id(1), "1.0", {}, 1}, quic::testing::seed(1),
                                waiting.devices.network.join(1));
     co_await phone.replace_fleet(waiting.records);
     co_await waiting.start();
-    for (int before = 0; async::MonoClock::now() < async::Instant() + 24h; before = waiting.wakes) {
-        waiting.devices.network.unplug(1);
+    for (int links = 0, before = 0; async::MonoClock::now() < async::Instant() + 24h; ++links) {
+        const async::Instant unlinked = async::MonoClock::now();
+        if (sleeps) waiting.devices.network.unplug(1);
         while (waiting.wakes == before) co_await async::sleep(1s);
+        if (sleeps && links == 1) EXPECT_LT(seconds_since(unlinked), 10);
+        before = waiting.wakes;
         waiting.devices.network.plug_in(1);
         co_await phone.on_wake(waiting.devices.id(2));
         const auto link = co_await *waiting.link;
-        co_await async::sleep(1min);
-        waiting.devices.network.unplug(1);
+        co_await async::sleep(sleeps ? 1min : 1s);
+        if (sleeps) waiting.devices.network.unplug(1);
+        if (!sleeps) phone.connected(waiting.devices.id(2))->close();
         co_await (*link)->closed();
         waiting.link.emplace(async::start(waiting.session->wait_for(waiting.devices.id(1))));
     }
     co_return waiting.wakes;
 }
 
-TEST(QuicLinkSession, LetsAPhoneSleepThatIsLinkedInVain) {
-    Loop loop(Loop::Time::Virtual);
-    EXPECT_LE(loop.run(wakes_of_a_sleeper()), 250);
+TEST(QuicLinkSession, LetsAPhoneRestThatIsLinkedInVain) {
+    for (const bool sleeps : {true, false}) {
+        Loop loop(Loop::Time::Virtual);
+        EXPECT_LE(loop.run(wakes_for_short_links(sleeps)), 250) << sleeps;
+    }
 }
 
-Task<> find_soon(int peer) {
+// A phone that has asked for a link on its way home, and dials only when it is woken.
+Task<> notice_who_has_asked() {
+    Waiting waiting(1);
+    const testing::PlainDevice phone({waiting.devices.id(1), "1.0", {}, 1}, quic::testing::seed(1),
+                                     waiting.devices.network.join(1));
+    waiting.devices.network.unplug(1);
+    co_await waiting.start();
+    co_await async::sleep(10min);
+    const int before = waiting.wakes;
+    const auto answering = async::start(waiting.session->on_wake(waiting.devices.id(1)));
+    co_await async::sleep(1s);
+    waiting.devices.network.plug_in(1);
+    co_await async::sleep(14s);
+    EXPECT_EQ(waiting.wakes, before + 1);
+}
+
+Task<> find_soon(int peer, bool was_away_itself) {
     Waiting waiting(peer);
     co_await waiting.start();
-    co_await async::sleep(64min);
+    for (int i = 0; i < 12; ++i) {
+        co_await waiting.see(peer);
+        co_await async::sleep(model::kHeartbeatPeriod);
+    }
+    co_await async::sleep(4min);  // it is late
     const int before = waiting.wakes;
-    co_await waiting.see(peer);
+    if (was_away_itself) waiting.comeback.tell();
+    if (!was_away_itself) co_await waiting.see(peer);
     co_await async::sleep(10s);
     EXPECT_EQ(waiting.wakes, before + 1) << "perhaps only it can connect";
     co_await async::sleep(30s);
@@ -351,8 +379,12 @@ Task<> find_from_afar(int peer) {
 }
 
 TEST(QuicLinkSession, FindsADeviceSoonThatComesHome) {
-    for (const int peer : {1, 3}) run(find_soon(peer));
+    for (const int peer : {1, 3}) {
+        run(find_soon(peer, false));
+        run(find_soon(peer, true));
+    }
     for (const int peer : {1, 2}) run(find_from_afar(peer));
+    run(notice_who_has_asked());
 }
 
 // All of its packets get lost, which counts them.

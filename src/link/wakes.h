@@ -15,38 +15,24 @@ public:
     // Whether it may be woken now for somebody who needs it: every 30 seconds. Who may has to do it.
     bool reserve(const model::DeviceId& device);
     async::Instant next(const model::DeviceId& device) { return devices_[device].next; }
-    void failed(const model::DeviceId& device);  // it wasn't
+    void failed(const model::DeviceId& device);  // it wasn't, so that doesn't count
 
-    // The same for somebody who has time: every six minutes, and a few times a day as soon as the device is
-    // expected. One that is there, but makes no link, is woken at once, and then less and less often. Others
-    // are woken no more than 250 times a day: a phone that falls asleep after each link has to find its rest.
-    bool reserve_unasked(const model::DeviceId& device, bool is_there);
+    // The same for somebody who has time: six minutes after the latest wake, and sooner where the device is
+    // expected. All in all that is no more than 250 times a day.
+    bool is_due(const model::DeviceId& device) { return async::MonoClock::now() >= devices_[device].due; }
 
-    // It may be there, or was until now.
-    void expect(const model::DeviceId& device) { devices_[device].is_expected = true; }
-    bool is_due(const model::DeviceId& device);  // for that reason
+    // It may be there, or was until now. One that is there for sure, but makes no link, is worth more wakes.
+    void expect(const model::DeviceId& device, bool is_there = false);
 
-    // There is a link: what was in vain until now doesn't count against later wakes of a device that is
-    // there.
-    void linked(const model::DeviceId& device);
-
-    // Expects those that have come back, as the cloud has seen them, and forgets those that are gone.
+    // Expects those that have come back, as the cloud has seen them.
     void follow(const std::vector<model::DeviceRecord>& devices);
 
 private:
     struct Device {
-        async::Instant next;
+        async::Instant next;     // for somebody who needs it
+        async::Instant due;      // for somebody who has time...
+        async::Instant used_up;  // ...whose wakes have taken the day's share of all the time until then
         Timestamp last_seen;
-        async::Instant next_unasked;
-        async::Instant next_early;  // of those that were expected
-        bool is_expected = false;
-
-        // Of those that are there, but make no link.
-        struct InVain {
-            int times = 0;  // in a row
-            async::Instant next;
-            Duration pause{};
-        } in_vain;
     };
     std::map<model::DeviceId, Device> devices_;
 };

@@ -1,0 +1,55 @@
+#include "link/wakes.h"
+
+#include "async/loop.h"
+#include "model/ids_testing.h"
+
+#include <gtest/gtest.h>
+
+namespace pelisto::link {
+namespace {
+
+using namespace std::chrono_literals;
+
+const model::DeviceId kPhone = model::device_id(1);
+
+// How many wakes follow one another within two minutes for a phone that is there in vain.
+async::Task<int> in_a_row(Wakes& wakes) {
+    int count = 0;
+    for (int i = 0; i < 5; ++i) {
+        wakes.expect(kPhone, true);
+        count += wakes.is_due(kPhone) && wakes.reserve(kPhone);
+        co_await async::sleep(30s);
+    }
+    co_return count;
+}
+
+async::Task<> count_those_for_features() {
+    Wakes idle;
+    EXPECT_EQ(co_await in_a_row(idle), 4);
+    idle.expect(kPhone);
+    co_await async::sleep(6min);
+    EXPECT_TRUE(idle.is_due(kPhone));
+
+    Wakes refused;
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_TRUE(refused.is_due(kPhone) && refused.reserve(kPhone));
+        refused.failed(kPhone);
+    }
+    EXPECT_EQ(co_await in_a_row(refused), 4) << "the cloud took none";
+
+    Wakes busy;
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_TRUE(busy.reserve(kPhone));
+        EXPECT_FALSE(busy.is_due(kPhone));
+        co_await async::sleep(30s);
+    }
+    EXPECT_EQ(co_await in_a_row(busy), 4) << "a person needed it";
+}
+
+TEST(Wakes, CountThoseForFeatures) {
+    async::Loop loop(async::Loop::Time::Virtual);
+    loop.run(count_those_for_features());
+}
+
+}  // namespace
+}  // namespace pelisto::link
