@@ -604,14 +604,21 @@ TEST(QuicLinkSession, EndsTheLinksOfARevokedDevice) {
 
 // ---- Peers that don't keep to the rules ----
 
-Task<std::string> answer_to(Bytes frames, int from) {
+Task<std::string> answer_to(Bytes frames, int from, bool is_revoked_meanwhile = false) {
     LinkedDevices devices(3);
     const Session session = co_await devices.join(2);
     quic::Endpoint rude(quic::testing::seed(from), devices.network.join(from), "pelisto/1");
     const auto connection = co_await rude.dial(ed25519_public_key(quic::testing::seed(2)),
                                                {quic::testing::MemoryNetwork::address(2)});
     const auto stream = co_await (*connection)->open(quic::Direction::Both);
-    co_await quic::write_all(*stream, std::move(frames));
+    co_await quic::write_all(*stream, Bytes(frames.begin(), frames.begin() + 1));
+    if (is_revoked_meanwhile) {
+        co_await async::sleep(1s);
+        auto records = devices.records();
+        records[static_cast<std::size_t>(from - 1)].fields.revoked = true;
+        co_await session->replace_fleet(records);
+    }
+    co_await quic::write_all(*stream, Bytes(frames.begin() + 1, frames.end()));
     ControlReader reader(*stream);
     for (;;) {
         const auto answer = co_await reader.next();
@@ -654,6 +661,7 @@ TEST(QuicLinkSession, EndsLinksThatBreakTheProtocol) {
     }
     Loop loop(Loop::Time::Virtual);
     EXPECT_EQ(loop.run(answer_to(frame(1, hello(3)), 3)), "Shutdown") << "for 2 dials 3";
+    EXPECT_EQ(loop.run(answer_to(greeting, 1, true)), "Revoked") << "while it greets";
 }
 
 // A peer that answers no question, but passes data.
