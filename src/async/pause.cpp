@@ -13,8 +13,10 @@ Duration Pauses::begin(Duration at_most, Duration wished) {
     const Instant now = MonoClock::now();
     Duration more{};
     // No two machines have run for equally long.
-    if (lengths_ == Lengths::Scattered) more = now.time_since_epoch() % std::max(length_ / 4, Duration(1));
-    until_ = later(now, std::min(length_ + more, at_most));
+    if (lengths_ == Lengths::Scattered) {
+        more = now.time_since_epoch() % std::max(std::min(length_, at_most - length_), Duration(1));
+    }
+    until_ = later(now, length_ + more);
     return length_;
 }
 

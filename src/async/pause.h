@@ -29,7 +29,7 @@ private:
 //     while (!co_await attempt()) co_await pauses.next();
 class Pauses {
 public:
-    // Scattered ones last up to a quarter longer, at random: devices that have lost a server at the same
+    // Scattered ones last up to twice as long, at random: devices that have lost a server at the same
     // moment don't come back to it at the same moment.
     enum class Lengths : std::uint8_t { Exact, Scattered };
 

@@ -59,7 +59,8 @@ Task<> pause() {
     }
     EXPECT_EQ(lengths_of_scattered.size(), 5);
     EXPECT_GE(*lengths_of_scattered.begin(), 4s);
-    EXPECT_LE(*lengths_of_scattered.rbegin(), 5s);
+    EXPECT_GT(*lengths_of_scattered.rbegin(), 6s);
+    EXPECT_LE(*lengths_of_scattered.rbegin(), 8s);
 }
 
 TEST(Pauses, GrowUntilSomethingComesBack) {

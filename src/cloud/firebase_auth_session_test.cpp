@@ -246,7 +246,8 @@ Task<> expect_pause(TestSession& test, Duration length) {
         co_await ask_ten_times(test.session);
     }
     const Duration pause = async::MonoClock::now() - start;
-    EXPECT_TRUE(length <= pause && pause <= length * 5 / 4 + 100ms) << length / 1s << ' ' << pause / 1ms;
+    EXPECT_TRUE(length <= pause && pause <= std::min<Duration>(2 * length, 50s) + 100ms)
+        << length / 1s << ' ' << pause / 1ms;
 }
 
 Task<> leave_the_service_alone() {
