@@ -94,6 +94,11 @@ Result<DavRequest, DavStatus> parse(const std::string& text, const DavSite& site
 
 }  // namespace
 
+std::string DavRequest::program() const {
+    const std::string* name = header("user-agent");
+    return name ? *name : "";
+}
+
 const std::string* DavRequest::header(std::string_view name) const {
     const auto found = headers.find(name);
     return found == headers.end() ? nullptr : &found->second;

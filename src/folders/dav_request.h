@@ -53,6 +53,9 @@ struct DavRequest {
 
     // Null where there is none.
     const std::string* header(std::string_view name) const;
+
+    // As the client calls itself. Several may be of one name.
+    std::string program() const;
 };
 
 // Such as "404 Not Found". Empty: the connection is closed without an answer.

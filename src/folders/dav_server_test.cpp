@@ -21,6 +21,7 @@ using ::testing::StartsWith;
 
 constexpr std::string_view kToken = "0123456789abcdef0123456789abcdef";
 const std::string kAsGvfs = "|User-Agent: gvfs/1.50.3\r\nAccept-Encoding: gzip, deflate";
+const std::string kAsKde = "|User-Agent: Mozilla/5.0 (X11; Linux x86_64) KIO/5.103 dolphin/22.12.3";
 
 class DavServerTest : public ::testing::Test {
 protected:
@@ -262,11 +263,10 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
         folder_.trouble = [error] { return error; };
         EXPECT_EQ(status("GET /Yaz/a"), expected);
         // It would store any of these as the file.
-        const std::string as_kde = "|User-Agent: Mozilla/5.0 (X11; Linux x86_64) KIO/5.103 dolphin/22.12.3";
-        EXPECT_EQ(send("GET /Yaz/a" + as_kde), "");
+        EXPECT_EQ(send("GET /Yaz/a" + kAsKde), "");
         EXPECT_EQ(send("GET /Yaz/a" + kAsGvfs + "\r\nRange: bytes=2-"), "");
         EXPECT_EQ(status("GET /Yaz/a" + kAsGvfs), expected);
-        EXPECT_EQ(status("DELETE /Yaz/a" + as_kde), expected);
+        EXPECT_EQ(status("DELETE /Yaz/a" + kAsKde), expected);
     }
 }
 
@@ -576,9 +576,9 @@ TEST_F(DavServerTest, ReplacesNoFolderThatHasSomething) {
 TEST_F(DavServerTest, ReplacesNothingForWhoeverAskedInVain) {
     serve();
     folder_.add("", "a", "old");
-    const std::string about = "PROPFIND /a|User-Agent: KIO/5.103";
-    const std::string change = "PUT /a|User-Agent: KIO/5.103";
-    for (const std::string& question : {about, std::string("HEAD /a|User-Agent: KIO/5.103")}) {
+    const std::string about = "PROPFIND /a" + kAsKde;
+    const std::string change = "PUT /a" + kAsKde;
+    for (const std::string& question : {about, "HEAD /a" + kAsKde}) {
         for (const auto error : {v1::Timeout, v1::IoError}) {
             folder_.trouble = [error] { return error; };
             status(question);
@@ -596,13 +596,16 @@ TEST_F(DavServerTest, ReplacesNothingForWhoeverAskedInVain) {
         server_->show(shown_, false);
     };
     ask_in_vain(about);
-    EXPECT_EQ(status("PUT /a|User-Agent: curl/7.88.1"), "204 No Content");
+    // It would remove the file after a refusal.
+    const std::string as_rclone = "|User-Agent: rclone/v1.60.1";
+    ask_in_vain("PROPFIND /a" + as_rclone);
+    EXPECT_EQ(status("PUT /a" + as_rclone), "204 No Content");
     EXPECT_EQ(status(change), "503 Service Unavailable");
     ask_in_vain(about);
     EXPECT_EQ(status(about), "207 Multi-Status");
     EXPECT_EQ(status(change), "204 No Content");
-    ask_in_vain("PROPFIND /c|User-Agent: KIO/5.103");
-    EXPECT_EQ(status("PUT /c|User-Agent: KIO/5.103"), "201 Created");
+    ask_in_vain("PROPFIND /c" + kAsKde);
+    EXPECT_EQ(status("PUT /c" + kAsKde), "201 Created");
 
     EXPECT_EQ(status("PUT /a|Overwrite: F", "new"), "412 Precondition Failed") << "as GVfs asks";
     EXPECT_EQ(folder_.text("a"), "");

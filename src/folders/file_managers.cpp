@@ -9,13 +9,12 @@
 namespace pelisto::folders {
 namespace {
 
-std::string_view name_of_client(const DavRequest& request) {
-    const std::string* name = request.header("user-agent");
-    return name ? std::string_view(*name) : "";
+bool is_gvfs(const DavRequest& request) {
+    return request.program().starts_with("gvfs/");
 }
 
-bool is_gvfs(const DavRequest& request) {
-    return name_of_client(request).starts_with("gvfs/");
+bool is_kio(const DavRequest& request) {
+    return request.program().contains(" KIO/");
 }
 
 bool accepts_gzip(const DavRequest& request) {
@@ -47,7 +46,11 @@ v1::FolderError no_parent(const DavRequest& request) {
 
 bool takes_refusal_for_file(const DavRequest& request) {
     if (request.method != "GET") return false;
-    return name_of_client(request).contains(" KIO/") || (is_gvfs(request) && request.header("range"));
+    return is_kio(request) || (is_gvfs(request) && request.header("range"));
+}
+
+bool takes_failure_for_no(const DavRequest& request) {
+    return is_gvfs(request) || is_kio(request);
 }
 
 }  // namespace pelisto::folders

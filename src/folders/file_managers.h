@@ -23,4 +23,8 @@ v1::FolderError no_parent(const DavRequest& request);
 // then, if it is to be moved. To them, only a connection that ends without an answer is a failure.
 bool takes_refusal_for_file(const DavRequest& request);
 
+// Who asks whether a name is taken before it stores a file there, and takes any failure for a no: GVfs and
+// KIO.
+bool takes_failure_for_no(const DavRequest& request);
+
 }  // namespace pelisto::folders

@@ -1,5 +1,7 @@
 #include "folders/unanswered_questions.h"
 
+#include "folders/file_managers.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -10,18 +12,9 @@ using async::Task;
 
 constexpr std::size_t kMostQuestions = 1000;
 
-// Whether a program that was told so knows if there is something.
+// Whether who was told so knows if there is something.
 bool is_answer(const FolderResult<DavReply>& reply) {
-    if (reply) return true;
-    switch (reply.error()) {
-        case v1::Offline:
-        case v1::Timeout:
-        case v1::Busy:
-        case v1::Cancelled:
-        case v1::ProtocolError:
-        case v1::IoError: return false;
-        default: return true;
-    }
+    return reply || reply.error() == v1::NotFound;
 }
 
 Task<FolderResult<DavReply>> ask(RemoteFolder* folder, const DavSite& site, DavTurns& turns,
@@ -35,8 +28,8 @@ Task<FolderResult<DavReply>> ask(RemoteFolder* folder, const DavSite& site, DavT
 Task<FolderResult<DavReply>> UnansweredQuestions::operate(RemoteFolder* folder, const DavSite& site,
                                                           DavTurns& turns, const DavRequest& request,
                                                           async::LineStream& client) {
-    const std::string* program = request.header("user-agent");
-    const Question question{program ? *program : "", request.path};
+    if (!takes_failure_for_no(request)) co_return co_await ask(folder, site, turns, request, client);
+    const Question question{request.program(), request.path};
     // GVfs says if the person wants to replace something.
     const std::string* overwrite = request.header("overwrite");
     const bool may_be_misled = request.method == "PUT" && (!overwrite || *overwrite != "T");

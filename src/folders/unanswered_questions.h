@@ -7,9 +7,9 @@
 
 namespace pelisto::folders {
 
-// File managers ask whether a name is taken before they store a file there, and take any failure for a no. So
-// whoever asked in vain is refused once where the file would replace something: it then tells the person.
-// What another program has asked changes nothing for those that know better.
+// Some file managers ask whether a name is taken before they store a file there, and take any failure for a
+// no. So those that asked in vain are refused once where the file would replace something: they then tell the
+// person. Nobody else is: rclone removes a file that it couldn't replace.
 class UnansweredQuestions {
 public:
     // Does in the folder what a request asks for, as operate() does. Null: the device is away.
