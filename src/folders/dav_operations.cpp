@@ -76,12 +76,15 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
     DavListing listing;
     listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
     if (depth && *depth == "1" && is_folder(*node)) {
-        const auto listed =
-            co_await read_entries(folder, site, node->node_id(), [&](const v1::FolderEntry& entry) {
-                listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
-                return listing.size() <= kLargestListing;
-            });
+        std::size_t entries = 0;
+        const auto add = [&](const v1::FolderEntry& entry) {
+            ++entries;
+            listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
+            return listing.size() <= kLargestListing;
+        };
+        const auto listed = co_await read_entries(folder, site, node->node_id(), add);
         if (!listed) co_return std::unexpected(listed.error());
+        site.folders->known.list(request.program(), request.path, entries);
     }
     co_return DavReply{.status = "207 Multi-Status",
                        .headers = "Content-Type: application/xml; charset=utf-8\r\n",
@@ -156,10 +159,16 @@ bool may_replace(const DavRequest& request) {
 struct Target {
     DavTurns::Guard turn;
     Place place;
+    DavPath path;
     std::optional<v1::FolderAttrs> old{};
-
-    DavStatus success() const { return old ? "204 No Content" : "201 Created"; }
 };
+
+// Of a request that has put something there, of which its program knows from now on.
+DavReply success(const DavSite& site, const DavRequest& request, const Target& target) {
+    if (target.old) return {.status = "204 No Content"};
+    site.folders->known.add(request.program(), target.path);
+    return {.status = "201 Created"};
+}
 
 Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, const DavPath& path, Way& way) {
     auto turn = co_await async::with_timeout(kLongestSilence, turns.lock(path));
@@ -169,7 +178,7 @@ Task<FolderResult<Target>> find_target(RemoteFolder& folder, DavTurns& turns, co
     auto old = co_await look_up(folder, place->parent, place->name);
     if (!old && old.error() != v1::NotFound) co_return failure(old);
     if (!old && !is_portable_name(place->name)) co_return std::unexpected(v1::InvalidName);
-    Target target{*std::move(turn), *std::move(place)};
+    Target target{*std::move(turn), *std::move(place), path};
     if (old) target.old = *std::move(old);
     co_return target;
 }
@@ -277,7 +286,7 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavT
                                            return read_body(client, asks_first && offset == 0, size);
                                        });
     if (!stored) co_return std::unexpected(stored.error());
-    co_return DavReply{.status = target->success()};
+    co_return success(site, request, *target);
 }
 
 Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavSite& site,
@@ -290,25 +299,55 @@ Task<FolderResult<DavReply>> make_folder(RemoteFolder& folder, const DavSite& si
     const auto created = co_await add_folder(folder, site, *place);
     if (!created && created.error() == v1::Exists) co_return not_allowed();
     if (!created) co_return std::unexpected(created.error());
+    site.folders->known.add(request.program(), request.path);
     co_return DavReply{.status = "201 Created"};
 }
 
+// Fails where there is something that nobody has seen.
+Task<FolderResult<std::size_t>> count_entries(RemoteFolder& folder, const DavSite& site,
+                                              const std::string& node) {
+    std::size_t count = 0;
+    const auto read =
+        co_await read_entries(folder, site, node, [&](const v1::FolderEntry&) { return ++count > 0; });
+    if (!read) co_return std::unexpected(read.error());
+    if (!*read) co_return std::unexpected(v1::Conflict);
+    co_return count;
+}
+
 // Some devices remove a folder with all that is in it. Nobody wants that who hasn't seen what there is.
+Task<FolderResult<void>> check_removal(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
+                                       const std::string& node) {
+    const auto seen = co_await count_entries(folder, site, node);
+    if (!seen) co_return std::unexpected(seen.error());
+    KnownEntries& known = site.folders->known;
+    for (const auto& [path, entries] : known.emptied(request.program(), request.path)) {
+        const auto inner = co_await find(folder, path);
+        if (!inner && inner.error() != v1::NotFound) co_return std::unexpected(inner.error());
+        if (!inner || !is_folder(*inner)) continue;
+        const auto left = co_await count_entries(folder, site, inner->node_id());
+        if (!left) co_return std::unexpected(left.error());
+        if (*left <= entries) continue;
+        known.refuse(request.program(), request.path);
+        co_return std::unexpected(v1::NotEmpty);
+    }
+    co_return FolderResult<void>();
+}
+
 Task<FolderResult<DavReply>> remove(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
     Way way;
     const auto place = co_await find_place(folder, request.path, way);
     if (!place) co_return std::unexpected(place.error());
     const auto node = co_await look_up(folder, place->parent, place->name);
+    if (!node && node.error() == v1::NotFound) site.folders->known.remove(request.program(), request.path);
     if (!node) co_return std::unexpected(node.error());
     if (is_folder(*node)) {
-        const auto seen =
-            co_await read_entries(folder, site, node->node_id(), [](const v1::FolderEntry&) { return true; });
-        if (!seen) co_return std::unexpected(seen.error());
-        if (!*seen) co_return std::unexpected(v1::Conflict);
+        const auto may_go = co_await check_removal(folder, site, request, node->node_id());
+        if (!may_go) co_return std::unexpected(may_go.error());
     }
 
     const auto removed = co_await remove_entry(folder, site, *place, is_folder(*node));
     if (!removed) co_return std::unexpected(removed.error());
+    site.folders->known.remove(request.program(), request.path);
     co_return DavReply{.status = "204 No Content"};
 }
 
@@ -365,7 +404,8 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
     const auto renamed =
         co_await rename_entry(folder, site, *from, to->place, !*stays && may_replace(request));
     if (!renamed) co_return std::unexpected(renamed.error());
-    co_return DavReply{.status = to->success()};
+    if (!*stays) site.folders->known.remove(request.program(), request.path);
+    co_return success(site, request, *to);
 }
 
 // One file. Most clients copy by reading and writing, but file managers of GNOME know no other way than this
@@ -387,7 +427,7 @@ Task<FolderResult<DavReply>> copy(RemoteFolder& folder, const DavSite& site, Dav
         folder, site, *to, file->attributes.size(),
         [&file](std::uint64_t offset, std::size_t size) { return file->contents->read(offset, size); });
     if (!stored) co_return std::unexpected(stored.error());
-    co_return DavReply{.status = to->success()};
+    co_return success(site, request, *to);
 }
 
 Task<FolderResult<DavReply>> reply_with(DavReply reply) {

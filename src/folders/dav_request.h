@@ -6,6 +6,7 @@
 #include "async/task.h"
 #include "base/result.h"
 #include "folders/dav_path.h"
+#include "folders/known_entries.h"
 
 #include <cstdint>
 #include <map>
@@ -29,6 +30,8 @@ struct DavWriter {
 struct DavFolders {
     async::KeyedMutex<std::string> turns{};  // of those who change a folder or read what is in it
     std::set<std::string> being_read{};
+
+    KnownEntries known{};
 
     // How drafts begin in the folder that had the latest one: some devices change names that begin with a
     // dot.

@@ -493,6 +493,40 @@ TEST_F(DavServerTest, HidesItsDraftsAndLeavesNone) {
     EXPECT_EQ(status("DELETE /Empty"), "204 No Content");
 }
 
+// Who moves a folder removes what was in it, one by one. Some devices remove it with all that has come since.
+TEST_F(DavServerTest, KeepsWhatArrivesWhileItsFolderIsMovedAway) {
+    serve();
+    folder_.removes_contents = true;
+    for (const std::string request : {"MKCOL /Kamera", "MKCOL /Kamera/2026", "MKCOL /Kamera/2025"}) {
+        EXPECT_EQ(status(request), "201 Created");
+    }
+    for (const std::string name : {"a", "b"}) status("PUT /Kamera/2026/" + name);
+    const auto begin_to_move = [&](const std::string& program) {
+        for (const std::string path : {"/Kamera", "/Kamera/2026", "/Kamera/2025"}) {
+            EXPECT_EQ(status("PROPFIND " + path + program + "\r\nDepth: 1"), "207 Multi-Status");
+        }
+        EXPECT_EQ(status("DELETE /Kamera/2026/a" + program), "204 No Content");
+    };
+
+    begin_to_move(kAsKde);
+    EXPECT_EQ(status("DELETE /Kamera/2026/b" + kAsKde), "204 No Content");
+    status("PUT /Kamera/2026/photo");
+    for (const std::string folder : {"/Kamera/2026", "/Kamera"}) {
+        EXPECT_EQ(status("DELETE " + folder + kAsKde), "409 Conflict") << folder;
+    }
+    EXPECT_TRUE(folder_.text("photo"));
+    EXPECT_EQ(status("DELETE /Kamera/2026" + kAsKde), "204 No Content") << "who says it again means it";
+
+    EXPECT_EQ(status("MKCOL /Kamera/2026"), "201 Created");
+    for (const std::string name : {"a", "b"}) status("PUT /Kamera/2026/" + name);
+    begin_to_move(kAsKde);
+    EXPECT_EQ(status("PUT /Kamera/2026/own" + kAsKde), "201 Created");
+    EXPECT_EQ(status("DELETE /Kamera/2026" + kAsKde), "204 No Content") << "with what it knows of";
+    status("PUT /Kamera/2025/photo");
+    EXPECT_EQ(status("DELETE /Kamera" + kAsKde), "409 Conflict") << "where there was nothing to remove";
+    EXPECT_TRUE(folder_.text("photo"));
+}
+
 // As where two devices share one folder of the network.
 TEST_F(DavServerTest, StoresWhatIsSeenElsewhereToo) {
     serve();

@@ -1,0 +1,69 @@
+#include "folders/known_entries.h"
+
+#include <algorithm>
+
+namespace pelisto::folders {
+namespace {
+
+constexpr std::size_t kMostFolders = 10'000;
+
+// Those at this path and within it: they stand together, as maps order them.
+auto within(auto& folders, const std::string& program, const DavPath& path) {
+    const auto first = folders.lower_bound(std::pair(program, path));
+    const auto last = std::find_if(first, folders.end(), [&](const auto& each) {
+        const DavPath& its_path = each.first.second;
+        return each.first.first != program || its_path.size() < path.size() ||
+               !std::equal(path.begin(), path.end(), its_path.begin());
+    });
+    return std::ranges::subrange(first, last);
+}
+
+}  // namespace
+
+void KnownEntries::list(const std::string& program, const DavPath& folder, std::size_t entries) {
+    folders_[{program, folder}] = {.entries = entries, .age = ++lists_};
+    if (folders_.size() <= kMostFolders) return;
+    folders_.erase(std::ranges::min_element(folders_, {}, [](const auto& each) { return each.second.age; }));
+}
+
+void KnownEntries::add(const std::string& program, const DavPath& entry) {
+    forget(program, entry);
+    if (Folder* folder = find_parent(program, entry)) ++folder->entries;
+}
+
+void KnownEntries::remove(const std::string& program, const DavPath& entry) {
+    forget(program, entry);
+    Folder* folder = find_parent(program, entry);
+    if (!folder) return;
+    folder->is_being_emptied = true;
+    if (folder->entries > 0) --folder->entries;
+}
+
+std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::string& program,
+                                                                   const DavPath& folder) const {
+    std::vector<std::pair<DavPath, std::size_t>> found;
+    for (const auto& [key, known] : within(folders_, program, folder)) {
+        const bool may_seem_empty = known.is_being_emptied || known.entries == 0;
+        if (may_seem_empty && !known.refused.contains(folder.size())) {
+            found.emplace_back(key.second, known.entries);
+        }
+    }
+    return found;
+}
+
+void KnownEntries::refuse(const std::string& program, const DavPath& folder) {
+    for (auto& [key, known] : within(folders_, program, folder)) known.refused.insert(folder.size());
+}
+
+KnownEntries::Folder* KnownEntries::find_parent(const std::string& program, const DavPath& entry) {
+    const auto found = folders_.find({program, DavPath(entry.begin(), entry.end() - 1)});
+    return found == folders_.end() ? nullptr : &found->second;
+}
+
+// What is there now is another thing.
+void KnownEntries::forget(const std::string& program, const DavPath& path) {
+    const auto old = within(folders_, program, path);
+    folders_.erase(old.begin(), old.end());
+}
+
+}  // namespace pelisto::folders

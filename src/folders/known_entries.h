@@ -1,0 +1,49 @@
+#pragma once
+
+#include "folders/dav_path.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace pelisto::folders {
+
+// How many entries programs know of in the folders that they have listed. Whoever moves a folder away removes
+// all that it saw there, one by one, and then the folder: some devices do that with whatever has come since,
+// such as a photo. So a folder that was emptied in this way, or seen empty, is refused once if it holds more
+// than its remover knows of. Who removes a full folder means all of it.
+class KnownEntries {
+public:
+    void list(const std::string& program, const DavPath& folder, std::size_t entries);
+
+    // Single entries, by that program.
+    void add(const std::string& program, const DavPath& entry);
+    void remove(const std::string& program, const DavPath& entry);
+
+    // The folders that the program has begun to empty or seen empty, with what it knows of in each: those
+    // that would go with this one, which may be among them. None after a refusal of this very one.
+    std::vector<std::pair<DavPath, std::size_t>> emptied(const std::string& program,
+                                                         const DavPath& folder) const;
+    void refuse(const std::string& program, const DavPath& folder);
+
+private:
+    struct Folder {
+        std::size_t entries = 0;
+        std::uint64_t age = 0;  // the number of its list
+        bool is_being_emptied = false;
+        std::set<std::size_t> refused{};  // the lengths of the paths by which it was to go
+    };
+    using Folders = std::map<std::pair<std::string, DavPath>, Folder>;
+
+    Folder* find_parent(const std::string& program, const DavPath& entry);
+    void forget(const std::string& program, const DavPath& path);
+
+    Folders folders_;
+    std::uint64_t lists_ = 0;
+};
+
+}  // namespace pelisto::folders
