@@ -140,6 +140,7 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
     reply.file_size = file->attributes.size();
     if (const auto piece = asked_piece(request)) cut_to(reply, *piece);
     pack_for_gvfs(request, reply);
+    explain_end_to_gvfs(request, reply);
     co_return reply;
 }
 

@@ -125,6 +125,8 @@ TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
     }
     EXPECT_EQ(status("GET /a|Range: bytes=1-3"), "206 Partial Content");
     EXPECT_EQ(status("GET /a|Range: bytes=10-"), "416 Range Not Satisfiable");
+    // It takes that for a failure if there is no body.
+    EXPECT_THAT(send("GET /a" + kAsGvfs + "\r\nRange: bytes=10-"), Not(EndsWith("\r\n\r\n")));
 }
 
 TEST_F(DavServerTest, PacksFilesForGvfsAlone) {

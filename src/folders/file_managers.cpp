@@ -40,6 +40,10 @@ void pack_for_gvfs(const DavRequest& request, DavReply& reply) {
     reply.headers += "Content-Range: bytes 0-" + std::to_string(reply.file_size - 1) + '/' + size + "\r\n";
 }
 
+void explain_end_to_gvfs(const DavRequest& request, DavReply& reply) {
+    if (is_gvfs(request) && reply.status.starts_with("416 ")) reply.body = "The file ends before.";
+}
+
 v1::FolderError no_parent(const DavRequest& request) {
     return is_gvfs(request) ? v1::NotFound : v1::Conflict;
 }

@@ -14,6 +14,10 @@ namespace pelisto::folders {
 // Only what it can't unpack is a failure to it. So it gets files packed, and what it asks for of a file, too.
 void pack_for_gvfs(const DavRequest& request, DavReply& reply);
 
+// Programs that read an archive go to its end first. GVfs then asks for what is past it, and fails where that
+// is refused without a word.
+void explain_end_to_gvfs(const DavRequest& request, DavReply& reply);
+
 // How a client learns that it has to make the folder around a new one first: by 409, as the standard has it,
 // but GVfs knows only 404.
 v1::FolderError no_parent(const DavRequest& request);
