@@ -24,6 +24,7 @@ struct DavReply {
     std::uint64_t file_size = 0;       // of the piece; told also where the contents are not asked for
     Bytes file_beginning{};            // what was read of it already
     std::optional<StoredGzip> gzip{};  // the form in which the file is sent, if not as it is
+    bool is_for_stranger = false;
 };
 
 // Has those who store something under the same name do so one after the other: files written by two at once

@@ -64,7 +64,12 @@ struct DavRequest {
 // Such as "404 Not Found". Empty: the connection is closed without an answer.
 using DavStatus = std::string_view;
 
+struct DavRefusal {
+    DavStatus status;
+    bool is_stranger = true;  // who doesn't know the address, or is a page of the web
+};
+
 // Reads a request up to its body, or tells why it is refused.
-async::Task<Result<DavRequest, DavStatus>> read_dav_request(async::LineStream& client, const DavSite& site);
+async::Task<Result<DavRequest, DavRefusal>> read_dav_request(async::LineStream& client, const DavSite& site);
 
 }  // namespace pelisto::folders

@@ -224,7 +224,10 @@ void DavServer::show(std::weak_ptr<RemoteFolder> folder, bool read_only) {
 Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::LineStream& client) {
     const auto request = co_await async::with_timeout(kHeadLimit, read_dav_request(client, site_));
     if (!request) co_return DavReply{};
-    if (!*request) co_return DavReply{.status = request->error()};
+    if (!*request) {
+        const DavRefusal& refusal = request->error();
+        co_return DavReply{.status = refusal.status, .is_for_stranger = refusal.is_stranger};
+    }
     // Office programs ask for nothing else for a while where this fails.
     if ((*request)->method == "OPTIONS") co_return dav_abilities();
     auto reply = co_await questions_.operate(folder, site_, turns_, **request, client);
@@ -233,26 +236,30 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
     co_return reply;
 }
 
-Task<bool> DavServer::tell(async::LineStream& client, int descriptor) {
+// Gives for how long the client may go on after that.
+Task<Duration> DavServer::tell(async::LineStream& client, int descriptor) {
     const auto folder = folder_.lock();
     auto reply = co_await answer(folder.get(), client);
     if (!reply) reply = DavReply{.status = status_of(reply.error())};
-    if (reply->status.empty()) co_return false;
+    if (reply->status.empty()) co_return Duration();
+    // A page of the web may send to as many places as there are, without end.
+    const Duration patience = reply->is_for_stranger ? kSilence : kLongestPause;
     UnderWay sending(descriptor, reply->gzip.has_value());
-    co_return sending.is_told = co_await send_reply({client, offers_}, *std::move(reply));
+    sending.is_told = co_await send_reply({client, offers_}, *std::move(reply));
+    co_return sending.is_told ? patience : Duration();
 }
 
 Task<> DavServer::serve(async::Stream connection) {
     const int descriptor = connection.descriptor();
     async::LineStream client(std::move(connection));
-    const bool is_told = co_await tell(client, descriptor);
-    if (!is_told) co_return;
+    const Duration patience = co_await tell(client, descriptor);
+    if (patience == Duration()) co_return;
 
     // From a client that hasn't read its answer yet, closing would take it: at once if something still comes,
     // else after some minutes.
     ::shutdown(descriptor, SHUT_WR);
     const Offer offer(offers_);
-    co_await async::select(take_rest(client, descriptor), offer.withdrawn(), async::sleep(kLongestPause));
+    co_await async::select(take_rest(client, descriptor), offer.withdrawn(), async::sleep(patience));
 }
 
 // If nobody leaves, whoever has taken nothing for the longest time has to.

@@ -52,7 +52,7 @@ private:
           site_(std::move(site)) {}
 
     async::Task<FolderResult<DavReply>> answer(RemoteFolder* folder, async::LineStream& client);
-    async::Task<bool> tell(async::LineStream& client, int descriptor);
+    async::Task<Duration> tell(async::LineStream& client, int descriptor);
     async::Task<> free_place(async::TaskSet<>& clients);
 
     async::Stream listener_;

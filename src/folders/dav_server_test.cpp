@@ -416,6 +416,24 @@ TEST_F(DavServerTest, StaysUntilAFilmIsTakenToItsEnd) {
     EXPECT_EQ(descriptors(), before + 1) << "for nobody stays for ever";
 }
 
+// As a page of the web can do it.
+TEST_F(DavServerTest, KeepsNoPlaceForStrangers) {
+    serve();
+    const std::string rest = "Content-Length: 300000000\r\n\r\n12345";
+    for (const std::string& head :
+         {"PUT /a HTTP/1.1\r\nHost: " + host() + "\r\n",
+          "PUT /" + std::string(kToken) + "/a HTTP/1.1\r\nOrigin: null\r\nHost: " + host() + "\r\n"}) {
+        std::vector<async::LineStream> strangers;
+        for (int i = 0; i < 16; ++i) {
+            strangers.push_back(connect());
+            loop_.run(strangers.back().write(head + rest));
+        }
+        const async::Instant start = async::MonoClock::now();
+        EXPECT_EQ(status("PROPFIND /"), "207 Multi-Status");
+        EXPECT_LE(async::MonoClock::now() - start, 1s);
+    }
+}
+
 TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
     serve();
     const std::string head = "PUT /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n";
