@@ -66,7 +66,8 @@ Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& pa
 
 // ---- Reading ----
 
-Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
+Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
+                                  async::LineStream& client) {
     const std::string* depth = request.header("depth");
     if (depth && *depth != "0" && *depth != "1") co_return std::unexpected(v1::UnsupportedOp);
     const auto node = co_await find(folder, request.path);
@@ -82,8 +83,12 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
             listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
             return listing.size() <= kLargestListing;
         };
-        const auto listed = co_await read_entries(folder, site, node->node_id(), add);
-        if (!listed) co_return std::unexpected(listed.error());
+        // Nobody can change the folder meanwhile, which is not worth it for a client that has gone.
+        const auto first =
+            co_await async::select(read_entries(folder, site, node->node_id(), add), client.ended());
+        const auto* listed = std::get_if<0>(&first);
+        if (!listed) co_return std::unexpected(v1::Cancelled);
+        if (!*listed) co_return std::unexpected(listed->error());
         site.folders->known.list(request.program(), request.path, entries);
     }
     co_return DavReply{.status = "207 Multi-Status",
@@ -444,7 +449,7 @@ DavReply dav_abilities() {
 Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, DavTurns& turns,
                                      const DavRequest& request, async::LineStream& client) {
     const std::string_view method = request.method;
-    if (method == "PROPFIND") return list(folder, site, request);
+    if (method == "PROPFIND") return list(folder, site, request, client);
     if (method == "GET" || method == "HEAD") return get(folder, request);
     if (method == "PUT") return put(folder, site, turns, request, client);
     if (method == "MKCOL") return make_folder(folder, site, request);

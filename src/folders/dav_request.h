@@ -3,6 +3,7 @@
 #include "async/keyed_mutex.h"
 #include "async/line_stream.h"
 #include "async/loop.h"
+#include "async/sync.h"
 #include "async/task.h"
 #include "base/result.h"
 #include "folders/dav_path.h"
@@ -28,8 +29,15 @@ struct DavWriter {
 
 // What goes on in the folders of one device, by their nodes: for folder_entries.h.
 struct DavFolders {
-    async::KeyedMutex<std::string> turns{};  // of those who change a folder or read what is in it
-    std::set<std::string> being_read{};
+    struct Reading {
+        int readers = 0;
+        std::set<std::string> leftovers{};  // of uploads, by their names: the last reader removes them
+    };
+    std::map<std::string, Reading> being_read{};
+    async::WaitList changed{};  // woken when a folder is not being read any more
+
+    // Of those who change a folder. Who begins to read one waits for it, too, but doesn't keep it.
+    async::KeyedMutex<std::string> turns{};
 
     KnownEntries known{};
 

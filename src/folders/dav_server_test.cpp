@@ -434,6 +434,42 @@ TEST_F(DavServerTest, KeepsNoPlaceForStrangers) {
     }
 }
 
+TEST_F(DavServerTest, SavesBesideThoseWhoReadTheFolder) {
+    serve();
+    folder_.add("Yaz", "a", "old");
+    folder_.time_of_page = 45s;
+    const std::string list =
+        "PROPFIND /" + std::string(kToken) + "/Yaz HTTP/1.1\r\nHost: " + host() + "\r\nDepth: 1\r\n\r\n";
+    const auto time_of = [&](const std::string& request) {
+        const async::Instant start = async::MonoClock::now();
+        EXPECT_EQ(status(request, "new"), "204 No Content");
+        return async::MonoClock::now() - start;
+    };
+    std::vector<async::Running<std::string>> readers;
+    for (int i = 0; i < 4; ++i) readers.push_back(async::start(testing::ask(connect(), list)));
+    loop_.run(wait(1s));
+    EXPECT_EQ(time_of("PUT /Yaz/a"), 44s);
+
+    const auto ask_later = [](Duration pause, std::uint16_t port, std::string request) -> Task<std::string> {
+        co_await async::sleep(pause);
+        co_return co_await testing::ask(testing::connect_to(port), std::move(request));
+    };
+    for (int i = 0; i < 10; ++i) readers.push_back(async::start(ask_later(i * 10s, server_->port(), list)));
+    loop_.run(wait(1s));
+    EXPECT_EQ(time_of("PUT /Yaz/a"), 89s) << "since a file is begun and then put into its place";
+    for (auto& reader : readers) {
+        EXPECT_EQ(
+            status_of(loop_.run([](auto& last) -> Task<std::string> { co_return co_await last; }(reader))),
+            "207 Multi-Status");
+    }
+    {
+        async::LineStream vanished = connect();
+        loop_.run(vanished.write(list));
+        loop_.run(wait(1s));
+    }
+    EXPECT_EQ(time_of("PUT /Yaz/a"), 0s);
+}
+
 TEST_F(DavServerTest, StoresOneFileAfterTheOther) {
     serve();
     const std::string head = "PUT /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n";
@@ -511,6 +547,15 @@ TEST_F(DavServerTest, HidesItsDraftsAndLeavesNone) {
     folder_.removes_contents = false;
     folder_.add("Empty", ".pelisto-this computer-9", "left by a lost link");
     EXPECT_EQ(status("DELETE /Empty"), "204 No Content");
+}
+
+// And a device may tell of leftovers without end.
+TEST_F(DavServerTest, RemovesSoManyLeftoversAtOnce) {
+    serve();
+    for (int i = 0; i < 1100; ++i) folder_.add("Yaz", ".pelisto-this computer-" + std::to_string(i), "");
+    EXPECT_EQ(status("PROPFIND /Yaz|Depth: 1"), "207 Multi-Status");
+    EXPECT_EQ(folder_.nodes.size(), 2 + 1100 - 1024);
+    EXPECT_EQ(status("DELETE /Yaz"), "204 No Content");
 }
 
 // Who moves a folder removes what was in it, one by one. Some devices remove it with all that has come since.

@@ -20,6 +20,7 @@ using async::Task;
 constexpr std::uint32_t kEntriesAtOnce = 128;
 constexpr Duration kLongestListing = std::chrono::minutes(2);
 constexpr std::uint32_t kModeOfFolders = 0700;
+constexpr std::size_t kMostLeftovers = 1024;
 
 Task<FolderResult<v1::FolderAttrs>> ask_attributes(RemoteFolder& folder, v1::FolderOpRequest request) {
     auto result = co_await folder.request(std::move(request));
@@ -60,43 +61,53 @@ Task<FolderResult<bool>> read_pages(RemoteFolder& folder, std::string node, Take
     }
 }
 
-// A folder while it is read. In the end it removes what lost links have left of uploads, and what was left of
-// others meanwhile.
-class Reading {
+// Somebody who reads a folder, also beside others.
+class Reader {
 public:
-    using Turn = async::KeyedMutex<std::string>::Guard;
-    Reading(RemoteFolder& folder, const DavSite& site, std::string node, Turn turn)
+    Reader(RemoteFolder& folder, const DavSite& site, std::string node)
         : folder_(folder),
           site_(site),
-          node_(std::move(node)),
-          turn_(std::move(turn)) {
-        site_.folders->being_read.insert(node_);
+          node_(std::move(node)) {
+        ++site_.folders->being_read[node_].readers;
     }
-    Reading(const Reading&) = delete;
-    Reading& operator=(const Reading&) = delete;
-    ~Reading() {
-        site_.folders->being_read.erase(node_);
-        for (const auto& [name, number] : drafts_) {
-            if (!site_.read_only && !site_.writer->drafts.contains(number)) folder_.discard(node_, name);
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
+    ~Reader() {
+        DavFolders& folders = *site_.folders;
+        const auto reading = folders.being_read.find(node_);
+        if (--reading->second.readers > 0) return;
+        for (const std::string& name : reading->second.leftovers) {
+            if (!site_.read_only) folder_.discard(node_, name);
         }
+        folders.being_read.erase(reading);
+        folders.changed.wake_all();
     }
 
-    // What may have to go.
-    void add_draft(const std::string& name, std::uint64_t number) { drafts_.emplace_back(name, number); }
+    // The device may make up names without end, also within one.
+    void add_leftover(const std::string& name) {
+        auto& leftovers = site_.folders->being_read[node_].leftovers;
+        if (leftovers.size() < kMostLeftovers && is_portable_name(name)) leftovers.insert(name);
+    }
 
 private:
     RemoteFolder& folder_;
     const DavSite& site_;
     const std::string node_;
-    const Turn turn_;
-    std::vector<std::pair<std::string, std::uint64_t>> drafts_;
 };
 
-// Nobody reads one of these folders meanwhile.
+// Until this is dropped, nobody else changes the folder and nobody reads it.
+using Turn = async::KeyedMutex<std::string>::Guard;
+Task<Turn> take_turn(const DavSite& site, std::string node) {
+    Turn turn = co_await site.folders->turns.lock(node);
+    const auto is_free = [&] { return !site.folders->being_read.contains(node); };
+    co_await async::Until(site.folders->changed, is_free, [] {});
+    co_return turn;
+}
+
 Task<FolderResult<void>> change(RemoteFolder& folder, const DavSite& site, std::set<std::string> nodes,
                                 v1::FolderOpRequest request) {
-    std::vector<Reading::Turn> turns;  // always in one order: two changes never wait for each other
-    for (const std::string& node : nodes) turns.push_back(co_await site.folders->turns.lock(node));
+    std::vector<Turn> turns;  // always in one order: two changes never wait for each other
+    for (const std::string& node : nodes) turns.push_back(co_await take_turn(site, node));
     const auto changed = co_await folder.request(std::move(request));
     if (!changed) co_return std::unexpected(changed.error());
     co_return FolderResult<void>();
@@ -123,16 +134,19 @@ Task<FolderResult<v1::FolderAttrs>> look_up(RemoteFolder& folder, std::string pa
 
 Task<FolderResult<bool>> read_entries(RemoteFolder& folder, const DavSite& site, std::string node,
                                       TakeEntry take) {
+    // Behind those who wait to change the folder: readers may come without end.
     auto turn = co_await async::with_timeout(kLongestListing, site.folders->turns.lock(node));
     if (!turn) co_return std::unexpected(v1::Timeout);
-    Reading reading(folder, site, node, *std::move(turn));
+    Reader reader(folder, site, node);
+    turn.reset();
     bool is_all = true;
     const auto read = co_await async::with_timeout(
         kLongestListing, read_pages(folder, node, [&](const v1::FolderEntry& entry) {
             const auto draft = draft_number(*site.writer, entry.name());
-            if (draft) reading.add_draft(entry.name(), *draft);
-            const bool is_hidden = draft ? site.writer->drafts.contains(*draft)
-                                         : !is_possible_name(entry.name());  // some clients would follow ".."
+            const bool is_under_way = draft && site.writer->drafts.contains(*draft);
+            if (draft && !is_under_way) reader.add_leftover(entry.name());
+            const bool is_hidden =
+                is_under_way || !is_possible_name(entry.name());  // some clients would follow ".."
             is_all = is_all && !is_hidden;
             return draft || is_hidden || take(entry);
         }));
@@ -154,7 +168,7 @@ Task<FolderResult<void>> add_folder(RemoteFolder& folder, const DavSite& site, c
 
 Task<FolderResult<RemoteFolder::OpenFile>> add_file(RemoteFolder& folder, const DavSite& site,
                                                     const Place& place, std::uint32_t mode) {
-    const Reading::Turn turn = co_await site.folders->turns.lock(place.parent);
+    const Turn turn = co_await take_turn(site, place.parent);
     co_return co_await folder.create(place.parent, place.name, mode);
 }
 
@@ -194,9 +208,13 @@ Draft::Draft(RemoteFolder& folder, const DavSite& site, std::string parent)
 
 Draft::~Draft() {
     site_.writer->drafts.erase(number_);
-    // Whoever is reading the folder finds and removes it.
-    const bool is_being_read = site_.folders->being_read.contains(place_.parent);
-    if (!has_moved_ && !is_being_read) folder_.discard(place_.parent, place_.name);
+    if (has_moved_) return;
+    const auto reading = site_.folders->being_read.find(place_.parent);
+    if (reading == site_.folders->being_read.end()) {
+        folder_.discard(place_.parent, place_.name);
+    } else {
+        reading->second.leftovers.insert(place_.name);
+    }
 }
 
 Task<FolderResult<RemoteFolder::OpenFile>> Draft::create(std::uint32_t mode) {
@@ -218,7 +236,7 @@ Task<> Draft::learn_name(std::string node) {
     const auto found = co_await look_up(folder_, place_.parent, place_.name);
     bool is_known = found.has_value();
     if (!found && found.error() == v1::NotFound) {
-        const Reading::Turn turn = co_await site_.folders->turns.lock(place_.parent);
+        const Turn turn = co_await site_.folders->turns.lock(place_.parent);
         co_await async::with_timeout(kLongestListing,
                                      read_pages(folder_, place_.parent, [&](const v1::FolderEntry& entry) {
                                          is_known = entry.attrs().node_id() == node;

@@ -1,5 +1,6 @@
 #include "folders/memory_folder_testing.h"
 
+#include "async/select.h"
 #include "base/random.h"
 
 #include <algorithm>
@@ -170,6 +171,7 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
 }
 
 Task<FolderResult<v1::FolderOpResult>> MemoryFolder::request(v1::FolderOpRequest operation) {
+    if (operation.has_readdir()) co_await async::sleep(time_of_page);
     v1::FolderOpResult result;
     v1::FolderError error = trouble_now();
     if (error == v1::None) error = carry_out(operation, result);

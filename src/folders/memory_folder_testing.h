@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/time.h"
 #include "folders/remote_folder.h"
 
 #include <functional>
@@ -45,6 +46,7 @@ public:
     std::map<std::string, std::string> open_files;             // their nodes, by handle
     std::function<void(v1::FolderOpResult& result)> lie = {};  // told in place of the truth
     std::function<v1::FolderError()> trouble = {};             // asked before anything is done
+    Duration time_of_page{};                                   // that a piece of a list takes
     bool removes_contents = false;      // a folder goes with all that is in it, as on some devices
     bool changes_hidden_names = false;  // ".a" becomes "_.a", as on some phones
 
