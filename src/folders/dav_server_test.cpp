@@ -703,6 +703,9 @@ TEST_F(DavServerTest, ReplacesNothingForWhoeverAskedInVain) {
     ask_in_vain(about);
     EXPECT_EQ(status(about), "207 Multi-Status");
     EXPECT_EQ(status(change), "204 No Content");
+    ask_in_vain(about);
+    loop_.run(wait(2h));
+    EXPECT_EQ(status(change), "204 No Content") << "for another reason by now";
     ask_in_vain("PROPFIND /c" + kAsKde);
     EXPECT_EQ(status("PUT /c" + kAsKde), "201 Created");
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/loop.h"
 #include "folders/dav_operations.h"
 
 #include <deque>
@@ -8,8 +9,8 @@
 namespace pelisto::folders {
 
 // Some file managers ask whether a name is taken before they store a file there, and take any failure for a
-// no. So those that asked in vain are refused once where the file would replace something: they then tell the
-// person. Nobody else is: rclone removes a file that it couldn't replace.
+// no. So those that asked in vain are refused once, soon after, where the file would replace something: they
+// then tell the person. Nobody else is: rclone removes a file that it couldn't replace.
 class UnansweredQuestions {
 public:
     // Does in the folder what a request asks for, as operate() does. Null: the device is away.
@@ -20,7 +21,9 @@ private:
     struct Question {
         std::string program;
         DavPath path;
-        bool operator==(const Question&) const = default;
+        async::Instant time = async::MonoClock::now();
+
+        bool is_same(const Question& other) const { return program == other.program && path == other.path; }
     };
 
     std::deque<Question> questions_;  // the latest ones, in their order
