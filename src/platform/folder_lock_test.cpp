@@ -55,9 +55,9 @@ TEST(FolderLock, IsTakenOnlyFromAnotherSession) {
     EXPECT_EQ(Loop(Loop::Time::Virtual).run(own_folder(folder.path())).error(),
               std::errc::device_or_resource_busy);
 
-    ::setenv("XDG_SESSION_ID", "a later one", 1);
+    for (const char* of_session : {"SESSION_MANAGER", "XDG_SESSION_ID"})
+        ::setenv(of_session, "a later one", 1);
     Loop().run(end_owner_of_other_session(folder.path()));
-    ::unsetenv("XDG_SESSION_ID");
     int how = 0;
     EXPECT_EQ(::waitpid(owner, &how, 0), owner);
     EXPECT_EQ(WTERMSIG(how), SIGTERM);
