@@ -8,7 +8,10 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sched.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace pelisto::link::testing {
@@ -17,8 +20,9 @@ namespace {
 using async::Task;
 using platform::Descriptor;
 
-// Whoever is not root becomes it in a small world of his own.
-void become_root() {
+// Lets whoever isn't root make networks, in a small world of his own. He stays who he is there: a shell
+// server, for one, wouldn't start for a root who doesn't own the system.
+void allow_networks() {
     const std::string user = std::to_string(::getuid());
     const std::string group = std::to_string(::getgid());
     if (::unshare(CLONE_NEWUSER) != 0) return;
@@ -26,8 +30,17 @@ void become_root() {
         const Descriptor file(::open(path, O_WRONLY));
         return ::write(file.number(), text.data(), text.size()) > 0;
     };
-    std::ignore = write("/proc/self/setgroups", "deny") && write("/proc/self/uid_map", "0 " + user + " 1") &&
-                  write("/proc/self/gid_map", "0 " + group + " 1");
+    std::ignore = write("/proc/self/setgroups", "deny") &&
+                  write("/proc/self/uid_map", user + " " + user + " 1") &&
+                  write("/proc/self/gid_map", group + " " + group + " 1");
+
+    // The commands that we start may do so, too.
+    __user_cap_header_struct whose{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3]{};
+    ::syscall(SYS_capget, &whose, rights);
+    rights[0].inheritable |= 1U << CAP_NET_ADMIN;
+    ::syscall(SYS_capset, &whose, rights);
+    ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_RAISE, CAP_NET_ADMIN, 0, 0);
 }
 
 Task<LinkResult<Ed25519Seed>> key_of(int device) {
@@ -57,8 +70,10 @@ OwnNetwork::Visit::~Visit() {
 }
 
 bool OwnNetwork::enter_new() {
-    if (::getuid() != 0) become_root();
-    if (::unshare(CLONE_NEWNET) != 0) return false;
+    if (::unshare(CLONE_NEWNET) != 0) {
+        allow_networks();
+        if (::unshare(CLONE_NEWNET) != 0) return false;
+    }
     network_ = Descriptor(::open("/proc/thread-self/ns/net", O_RDONLY));  // commands inherit it
     return run("ip link set lo up");
 }
