@@ -10,7 +10,9 @@ class Reporter final : public benchmark::BenchmarkReporter {
 public:
     bool ReportContext(const Context& context) override { return shown_->ReportContext(context); }
     void ReportRuns(const std::vector<Run>& runs) override {
-        has_errors_ |= std::ranges::any_of(runs, &Run::error_occurred);
+        // One that could not run has no time. Each version of the library says otherwise that it failed.
+        has_errors_ |=
+            std::ranges::any_of(runs, [](const Run& run) { return run.real_accumulated_time == 0; });
         shown_->ReportRuns(runs);
     }
     void Finalize() override { shown_->Finalize(); }

@@ -23,9 +23,9 @@ public:
     Bridged(Bridged&&) noexcept = default;
     ~Bridged() {
         if (!record_ || !record_->running) return;
-        record_->signal.emit(boost::asio::cancellation_type::terminal);
-        // The signal is passed on a little later, when an operation that was just ending has gone already.
-        Loop::current().post([record = record_] {});
+        // A little later, when it has begun: one that is told earlier throws, and that ends the program.
+        Loop::current().post(
+            [record = record_] { record->signal.emit(boost::asio::cancellation_type::terminal); });
     }
 
     bool poll(Node& node) {
