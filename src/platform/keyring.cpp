@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <memory>
+#include <string_view>
 
 #include <libsecret/secret.h>
 
@@ -27,13 +28,24 @@ struct Release {
     void operator()(GHashTable* attributes) const { g_hash_table_unref(attributes); }
     void operator()(GList* items) const { g_list_free_full(items, g_object_unref); }
     void operator()(SecretValue* value) const { secret_value_unref(value); }
+    void operator()(SecretPrompt* question) const { g_object_unref(question); }
+    void operator()(GVariant* answer) const { g_variant_unref(answer); }
     void operator()(GError* error) const { g_error_free(error); }
 };
 template <class T>
 using Owned = std::unique_ptr<T, Release>;
 
+// Nobody on the bus has that name, and nobody can be started for it.
+bool is_missing(const Owned<GError>& error) {
+    return g_error_matches(error.get(), G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN) != FALSE;
+}
+
 // What the library says of a call that failed, if it says anything.
 std::unexpected<ProtectionError> refusal(const Owned<GError>& error = nullptr) {
+    if (is_missing(error)) {
+        return std::unexpected(
+            ProtectionError("there is no keyring. Debian has one in gnome-keyring and libpam-gnome-keyring"));
+    }
     std::string text = "the keyring can't be used";
     if (error) text.append(": ").append(error->message);
     return std::unexpected(ProtectionError(std::move(text)));
@@ -46,6 +58,22 @@ std::unexpected<ProtectionError> left_locked() {
 bool has_locked(const Owned<GList>& items) {
     for (const GList* item = items.get(); item; item = item->next) {
         if (secret_item_get_locked(SECRET_ITEM(item->data))) return true;
+    }
+    return false;
+}
+
+// By which programs find the keyring of any desktop.
+constexpr const char* kName = "org.freedesktop.secrets";
+
+// KDE's keyring has the common name only while it runs, and the bus doesn't start it for that one: a question
+// under its own name does. Whether there is such a keyring.
+bool start_kde_keyring(GDBusConnection* bus) {
+    for (const std::string name : {"kwalletd6", "kwalletd5"}) {
+        GError* error = nullptr;
+        const Owned<GVariant> answer(g_dbus_connection_call_sync(
+            bus, ("org.kde." + name).c_str(), ("/modules/" + name).c_str(), "org.kde.KWallet", "isEnabled",
+            nullptr, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, &error));
+        if (!is_missing(Owned<GError>(error))) return true;
     }
     return false;
 }
@@ -65,10 +93,11 @@ public:
         if (bus_) {
             // Else a session that ends during the call would take this process with it.
             g_dbus_connection_set_exit_on_close(bus_.get(), FALSE);
-            service_.reset(secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION,
-                                                    nullptr, &error));
+            open_service();
+            if (is_missing(no_service_) && start_kde_keyring(bus_.get())) open_service();
+        } else {
+            no_service_.reset(error);
         }
-        no_service_.reset(error);
     }
 
     // Empty where there is none; never one that is locked. The library's own look-up and removal pass over
@@ -87,11 +116,14 @@ public:
 
     Result<void, ProtectionError> write(const std::string& secret) {
         if (!service_) return refusal(no_service_);
-        // Where there is none yet, the person is asked for a password for it.
-        const Owned<SecretCollection> keyring(secret_collection_for_alias_sync(
-            service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+        const auto keyring = default_keyring();
         const bool asks = !keyring || secret_collection_get_locked(keyring.get());
         if (asks && is_left_locked_) return left_locked();
+        if (!keyring) {
+            make_default_keyring();
+            is_left_locked_ = !default_keyring();
+            if (is_left_locked_) return left_locked();
+        }
 
         const Owned<SecretValue> value(
             secret_value_new(secret.data(), static_cast<gssize>(secret.size()), "text/plain"));
@@ -105,6 +137,40 @@ public:
     }
 
 private:
+    void open_service() {
+        GError* error = nullptr;
+        service_.reset(secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION,
+                                                nullptr, &error));
+        no_service_.reset(error);
+    }
+
+    Owned<SecretCollection> default_keyring() const {
+        return Owned<SecretCollection>(secret_collection_for_alias_sync(
+            service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+    }
+
+    // The person is asked for a password for it, and may refuse. The library's own way waits for ever then:
+    // it expects another kind of answer than KDE's keyring gives.
+    void make_default_keyring() const {
+        GVariant* wanted = g_variant_new_parsed(
+            "({'org.freedesktop.Secret.Collection.Label': <'Default keyring'>}, 'default')");
+        const Owned<GVariant> made(g_dbus_connection_call_sync(
+            bus_.get(), kName, "/org/freedesktop/secrets", "org.freedesktop.Secret.Service",
+            "CreateCollection", wanted, G_VARIANT_TYPE("(oo)"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+            nullptr));
+        if (!made) return;
+        const char* question = nullptr;
+        g_variant_get(made.get(), "(&o&o)", nullptr, &question);
+        if (question == std::string_view("/")) return;  // there is nothing to ask
+        const Owned<SecretPrompt> prompt(static_cast<SecretPrompt*>(
+            g_initable_new(SECRET_TYPE_PROMPT, nullptr, nullptr, "g-connection", bus_.get(), "g-name", kName,
+                           "g-object-path", question, "g-interface-name", "org.freedesktop.Secret.Prompt",
+                           "g-flags", G_DBUS_PROXY_FLAGS_DO_NOT_LOAD_PROPERTIES, nullptr)));
+        if (!prompt) return;
+        const Owned<GVariant> answer(
+            secret_prompt_perform_sync(prompt.get(), nullptr, nullptr, nullptr, nullptr));
+    }
+
     Result<Owned<GList>, ProtectionError> search(SecretSearchFlags more) const {
         const auto flags =
             static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS | more);
