@@ -35,6 +35,11 @@ std::optional<std::string> environment_variable(const char* name) {
     return value;
 }
 
+bool is_desktop(std::string_view name) {
+    const std::string names = ':' + environment_variable("XDG_CURRENT_DESKTOP").value_or("") + ':';
+    return names.contains(':' + std::string(name) + ':');
+}
+
 std::optional<std::string> data_home() {
     return folder("XDG_DATA_HOME", "/.local/share");
 }

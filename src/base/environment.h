@@ -2,11 +2,15 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace pelisto::inline base {
 
 // Nothing where the variable is not set or empty.
 std::optional<std::string> environment_variable(const char* name);
+
+// Whether the person's desktop has that name in XDG_CURRENT_DESKTOP, which may have several: "ubuntu:GNOME".
+bool is_desktop(std::string_view name);
 
 // Where the person's programs keep their data and their settings: the folders that XDG_DATA_HOME and
 // XDG_CONFIG_HOME name, or those in HOME that take their place.

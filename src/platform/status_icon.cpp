@@ -118,11 +118,10 @@ constexpr sd_bus_vtable kMembers[]{
 constexpr sd_bus_vtable kMenuMember =
     SD_BUS_PROPERTY("Menu", "o", tell_menu, 0, SD_BUS_VTABLE_PROPERTY_CONST);
 
-// GNOME shows no icon without a menu. Plasma would no longer tell the right click if there were one.
+// Without a menu GNOME shows no icon, and Xfce its own menu at a right click. Plasma would no longer tell
+// that click if there were one.
 bool is_menu_needed() {
-    const std::string desktops =
-        environment_variable("XDG_CURRENT_DESKTOP").value_or("");  // as "ubuntu:GNOME"
-    return (':' + desktops + ':').contains(":GNOME:");
+    return is_desktop("GNOME") || is_desktop("XFCE");
 }
 
 void tell(SessionBus& bus, const char* news, const char* state = nullptr) {

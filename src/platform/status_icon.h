@@ -26,8 +26,8 @@ struct IconStatus {
 
 // Shows an icon in the notification area of the desktop (a StatusNotifierItem) and tells its clicks, until it
 // is dropped. Where nobody shows such icons it waits for somebody who does. Ends with the reason where there
-// is no session, and with the session. Without the file of its picture, it looks like any program. GNOME
-// shows a menu of the clicks in their place.
+// is no session, and with the session. Without the file of its picture, it looks like any program. GNOME and
+// Xfce show a menu of the clicks, which don't reach us there.
 async::Task<std::error_code> show_status_icon(async::WatchReader<IconStatus> status,
                                               std::filesystem::path picture, IconClickNames names,
                                               std::function<void(IconClick)> clicked);

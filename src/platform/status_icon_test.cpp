@@ -80,7 +80,7 @@ TEST(StatusIcon, IsShownWhileThereIsADesktopForIt) {
 Task<> read_menus() {
     const std::vector<std::string> menu{"1 label Small", "2 label Large"};
     const std::pair<const char*, std::vector<std::string>> desktops[]{
-        {"GNOME", menu}, {"ubuntu:GNOME", menu}, {"GNOME-Classic:GNOME", menu}, {"KDE", {}}, {"XFCE", {}}};
+        {"GNOME", menu}, {"ubuntu:GNOME", menu}, {"GNOME-Classic:GNOME", menu}, {"XFCE", menu}, {"KDE", {}}};
     testing::TestNotificationArea area;
     co_await area.appear();
     async::Watch<IconStatus> status({"Pelisto"});
@@ -101,8 +101,8 @@ Task<> read_menus() {
     ::unsetenv("XDG_CURRENT_DESKTOP");
 }
 
-// Which shows no icon without one. On Plasma one would take the right click.
-TEST(StatusIcon, HasAMenuOnGnomeAlone) {
+// On Plasma one would take the right click.
+TEST(StatusIcon, HasAMenuWhereTheDesktopNeedsOne) {
     const testing::TestBus session;
     Loop().run(read_menus());
 }
