@@ -92,15 +92,24 @@ Task<> live_on_a_desktop() {
     hold.emplace();
     portal.silent = false;
 
+    // It tells a change, and not all of it, before it answers again.
+    portal.silent = true;
     portal.scheme = 2;
     portal.blue = 0;
     portal.tell_change();
     look = co_await told.recv();
+    EXPECT_EQ(look, (DesktopLook{Brightness::Light, std::nullopt}));
+    portal.silent = false;
+    hold.reset();
+    look = co_await told.recv();
     EXPECT_EQ(look, (DesktopLook{Brightness::Light, 0xFFFF3300}));
+    hold.emplace();
 
     portal.scheme = 0;
     portal.blue = -1;  // as the portal says that there is none
     portal.tell_change();
+    look = co_await told.recv();
+    EXPECT_EQ(look, (DesktopLook{Brightness::Unknown, 0xFFFF3300}));
     look = co_await told.recv();
     EXPECT_EQ(look, DesktopLook());
 }
