@@ -74,7 +74,7 @@ QIcon our_icon(const style::Theme& theme) {
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    paint(painter, theme, ui::draw_hub({size / 2.0F, size / 2.0F}, size / 2.0F - 2));
+    paint(painter, theme, ui::draw_sign({size / 2.0F, size / 2.0F}, size / 2.0F - 2));
     return picture;
 }
 

@@ -67,7 +67,7 @@ std::string menu_icon() {
     const std::string size = std::to_string(kSize);
     std::string picture = "<svg" + attribute("xmlns", "http://www.w3.org/2000/svg") +
                           attribute("viewBox", "0 0 " + size + ' ' + size) + '>';
-    for (const ui::Shape& shape : ui::draw_hub({kSize / 2, kSize / 2}, kSize / 2 - 2))
+    for (const ui::Shape& shape : ui::draw_sign({kSize / 2, kSize / 2}, kSize / 2 - 2))
         picture += std::visit(writer, shape);
     return picture + "</svg>\n";
 }
