@@ -29,9 +29,10 @@ Result<Order, std::string> read_command_line(const std::vector<std::string>& arg
             const auto wanted = ++i < arguments.size() ? find_mode(arguments[i]) : std::nullopt;
             if (!wanted) return std::unexpected("Geçerli kipler desktop, popup ve Linux'ta widget.");
             mode = *wanted;
-        } else if (argument == "--start-service" || argument == "--start-session" ||
+        } else if (argument == "--show" || argument == "--start-service" || argument == "--start-session" ||
                    argument == "--stop-service") {
             if (i + 1 < arguments.size()) return std::unexpected(argument + " başka argüman almaz.");
+            if (argument == "--show") return order::ShowWindow();
             if (argument == "--start-service") return order::StartService();
             if (argument == "--start-session") return order::StartService{.command = "start-session"};
             return order::StopService();

@@ -26,6 +26,11 @@ struct OpenWindow {
 
     bool operator==(const OpenWindow&) const = default;
 };
+// The main window that the daemon has, which comes forward if it is open: for the entry of the desktop's
+// menu.
+struct ShowWindow {
+    bool operator==(const ShowWindow&) const = default;
+};
 // Pictures of the window, for which no display is needed.
 struct RenderProofs {
     std::filesystem::path directory;
@@ -43,8 +48,8 @@ struct StopService {
 
 }  // namespace order
 
-using Order = std::variant<order::ShowUsage, order::OpenWindow, order::RenderProofs, order::StartService,
-                           order::StopService>;
+using Order = std::variant<order::ShowUsage, order::OpenWindow, order::ShowWindow, order::RenderProofs,
+                           order::StartService, order::StopService>;
 
 // Takes the arguments without the program's own name, and PELISTO_PROOF_DIR if it is set. The error is for
 // people.

@@ -18,6 +18,7 @@ TEST(CommandLine, SaysWhatToDo) {
         {{"--render-proofs", "--mode", "popup"}, {}, order::RenderProofs{"pelisto-proofs"}},
         {{}, "/tmp/pictures", order::RenderProofs{"/tmp/pictures"}},
         {{"--mode", "popup", "--start-service"}, "/tmp/pictures", order::StartService()},
+        {{"--show"}, {}, order::ShowWindow()},
         {{"--start-session"}, {}, order::StartService{"start-session"}},
         {{"--stop-service"}, {}, order::StopService()},
         {{"--mode", "popup", "-h", "--nonsense"}, {}, order::ShowUsage()},

@@ -1,5 +1,6 @@
 #include "desktop/program.h"
 
+#include "async/async.h"
 #include "async/loop.h"
 #include "base/environment.h"
 #include "base/program.h"
@@ -28,6 +29,10 @@ using Done = Result<void, std::string>;
 // How long the first window waits to hear whether the desktop is dark. Who has one answers at once.
 constexpr Duration kLookLimit = std::chrono::milliseconds(250);
 
+// How long the daemon may take to start and bring its window forward. Mostly that is a moment.
+constexpr Duration kShowLimit = std::chrono::seconds(5);
+constexpr Duration kStartPause = std::chrono::milliseconds(20);
+
 Done start_daemon(const std::string& command) {
     const auto own = platform::program_file();
     if (!own) return std::unexpected("Kurulum dizini bulunamadı. " + own.error().message());
@@ -42,6 +47,21 @@ Done start_daemon(const std::string& command) {
 Host::StartDaemon way_to_start_daemon() {
     if (environment_variable("PELISTO_SOCKET")) return {};
     return [] { return start_daemon("start"); };
+}
+
+// Whether the daemon, which is started if need be, has shown its own window: of that there is only one.
+async::Task<bool> ask_for_window(std::filesystem::path socket, Host::StartDaemon start_daemon) {
+    if (!platform::connect_to_local_socket(socket)) {
+        if (!start_daemon || !start_daemon()) co_return false;
+        while (!platform::connect_to_local_socket(socket)) co_await async::sleep(kStartPause);
+    }
+    if (!platform::is_served_on_our_screen(socket)) co_return false;
+    const auto shown = co_await ipc::request_action(std::move(socket), ipc::request::Show());
+    co_return shown.has_value();
+}
+async::Task<bool> ask_for_window() {
+    auto asking = ask_for_window(platform::local_socket_path(), way_to_start_daemon());
+    co_return (co_await async::with_timeout(kShowLimit, asking)).value_or(false);
 }
 
 // Carries out what the program was started for.
@@ -62,6 +82,10 @@ struct Program {
         window.show();
         QApplication::exec();
         return {};
+    }
+    Done operator()(const order::ShowWindow&) const {
+        if (loop.run(ask_for_window())) return {};
+        return (*this)(order::OpenWindow());
     }
     Done operator()(const order::RenderProofs& order) const {
         const auto snapshot = loop.run(ipc::snapshot(platform::local_socket_path()));

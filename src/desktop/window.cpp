@@ -2,6 +2,7 @@
 
 #include "async/loop.h"
 #include "desktop/view.h"
+#include "desktop/x_window.h"
 #include "platform/signals.h"
 #include "ui/sign.h"
 
@@ -12,13 +13,7 @@
 #include <QScreen>
 #include <array>
 #include <chrono>
-#include <cstdint>
-#include <cstdlib>
-#include <memory>
-#include <string_view>
 #include <utility>
-
-#include <xcb/xcb.h>
 
 namespace pelisto::desktop {
 namespace {
@@ -41,31 +36,6 @@ ui::ColorMode color_mode(platform::DesktopLook::Brightness brightness) {
 
 async::Task<> follow_calls(std::function<void()> called) {
     while (co_await platform::forward_signal()) called();
-}
-
-// Qt tells with its wish when the person last used the window. A desktop where they have used another one
-// since takes that for a program that wants to push itself forward, and does no more than mention it. So the
-// wish goes out here as the person's own. Gives whether there is an X server to send it to.
-bool activate_on_x(const QWidget& window) {
-    const auto* x = qApp->nativeInterface<QNativeInterface::QX11Application>();
-    xcb_connection_t* connection = x ? x->connection() : nullptr;
-    if (!connection) return false;
-    constexpr std::string_view name = "_NET_ACTIVE_WINDOW";
-    constexpr std::uint32_t by_the_person = 2;
-    const auto asked = xcb_intern_atom(connection, 0, name.size(), name.data());
-    const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> atom(
-        xcb_intern_atom_reply(connection, asked, nullptr), std::free);
-    if (!atom) return false;
-    xcb_client_message_event_t wish{.response_type = XCB_CLIENT_MESSAGE,
-                                    .format = 32,
-                                    .window = static_cast<xcb_window_t>(window.winId()),
-                                    .type = atom->atom,
-                                    .data = {.data32 = {by_the_person, XCB_CURRENT_TIME}}};
-    xcb_send_event(connection, 0, xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root,
-                   XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                   reinterpret_cast<const char*>(&wish));
-    xcb_flush(connection);
-    return true;
 }
 
 QIcon our_icon(const style::Theme& theme) {
@@ -130,13 +100,22 @@ void Window::show() {
         return platform::follow_desktop_look(
             [this](const platform::DesktopLook& look) { call([this, look] { take_on(look); }); });
     });
-    host_.run([this] { return follow_calls([this] { call([this] { bring_forward(); }); }); });
+    host_.run([this] { return follow_calls([this] { call([this] { answer_call(); }); }); });
+}
+
+void Window::answer_call() {
+    const bool is_seen = !tree_.isMinimized() && is_on_present_workspace(tree_);
+    if (state_.mode == ui::Mode::Popup && is_seen) {
+        tree_.close();
+    } else {
+        bring_forward();
+    }
 }
 
 void Window::bring_forward() {
     tree_.setWindowState(tree_.windowState() & ~Qt::WindowMinimized);
     tree_.show();
-    if (!activate_on_x(tree_)) tree_.activateWindow();
+    if (!bring_forward_on_x(tree_)) tree_.activateWindow();
     tree_.raise();
 }
 

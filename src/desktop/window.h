@@ -16,7 +16,9 @@
 namespace pelisto::desktop {
 
 // The application with its window. All that happens is queued, and applied together before the next page is
-// shown. Needs a loop on its thread for the time of day, which need not run.
+// shown. Needs a loop on its thread for the time of day, which need not run. It comes forward when whoever
+// has started it calls (platform::forward_signal); the small one, which a click on the same icon opens and
+// closes, closes if the person sees it.
 class Window {
 public:
     // With the look of the desktop around it, if that is known: or it would change before the person's eyes.
@@ -24,9 +26,6 @@ public:
            Host::StartDaemon start_daemon = {});
 
     void show();
-
-    // Also if it is minimised.
-    void bring_forward();
 
     const Desktop& state() const { return state_; }
     WidgetTree& widgets() { return tree_; }
@@ -37,6 +36,8 @@ private:
     void send(Event event);
     void take_on(const platform::DesktopLook& look);
     void apply_events();
+    void answer_call();
+    void bring_forward();
     void wait_for_end(Timestamp now);
     void call(std::function<void()> function);  // from any thread
 

@@ -95,6 +95,25 @@ TEST_F(OpenWindow, ComesForwardWhenItIsCalled) {
     EXPECT_TRUE(QTest::qWaitFor([this] { return !window.widgets().isMinimized(); }));
 }
 
+// The small one is called by a click on the icon that has opened it.
+TEST(Window, ClosesWhereItIsSmallAndSeen) {
+    const Toolkit toolkit(Toolkit::Screen::None);
+    async::Loop clocks;
+    Window window(Desktop::open(ui::Mode::Popup, ui_core::ReleaseProfile::BatteryV1, {}), "nowhere");
+    window.show();
+    const QWidget& shown = window.widgets();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window.widgets()));
+    window.widgets().showMinimized();
+    const auto call = [&](auto is_answered) {
+        return QTest::qWaitFor([&] {
+            ::raise(platform::kForwardSignal);  // which nobody may mind yet
+            return is_answered();
+        });
+    };
+    EXPECT_TRUE(call([&] { return !shown.isMinimized(); }));
+    EXPECT_TRUE(call([&] { return !shown.isVisible(); }));
+}
+
 // Nobody refreshes a window that isn't shown.
 TEST(Window, TakesAControlAwayWhenItEnds) {
     using namespace std::chrono_literals;

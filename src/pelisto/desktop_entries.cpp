@@ -60,7 +60,7 @@ std::string menu_entry(const std::filesystem::path& application, const std::file
            escaped(icon.native()) +
            "\n"
            "Exec=" +
-           run_command(application, "") +
+           run_command(application, "--show") +
            "\n"
            "Categories=Utility;\n"
            "StartupWMClass=pelisto-desktop\n"

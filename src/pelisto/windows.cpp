@@ -24,13 +24,8 @@ public:
         return {};
     }
 
-    // It may be minimised, or behind others.
-    void bring_forward() { process_->ask_forward(); }
-
-    async::Task<> close() {
-        process_->kill();
-        co_await closed();
-    }
+    // It knows whether the person sees it.
+    void call() { process_->ask_forward(); }
 
     // Once the process has ended, so that nothing of it stays behind.
     async::Task<> closed() {
@@ -63,10 +58,8 @@ async::Task<> windows(async::Receiver<daemon::UiRequest> requests,
             shown = std::unexpected("Masaüstü uygulamasının yolu yapılandırılmamış.");
         } else if (!window.is_open()) {
             shown = window.open(*desktop_application);
-        } else if (request->popup) {
-            co_await window.close();
         } else {
-            window.bring_forward();
+            window.call();
         }
         if (!shown) {
             log::warn("pelisto", "Cannot open the desktop application", {{"error", shown.error()}});

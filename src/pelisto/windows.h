@@ -9,8 +9,8 @@
 namespace pelisto::program {
 
 // Brings the windows of the desktop application forward as the daemon asks for them, each as a process of its
-// own: the main window comes forward if it is open already, the small one closes then. Runs until the daemon
-// is gone. The windows close when this ends or is dropped.
+// own: one that is open already comes forward, and the small one closes where it is in front. Runs until the
+// daemon is gone. The windows close when this ends or is dropped.
 async::Task<> windows(async::Receiver<daemon::UiRequest> requests,
                       std::optional<std::filesystem::path> desktop_application);
 

@@ -63,9 +63,7 @@ Task<> open_and_close() {
     EXPECT_EQ(desk.log(), "--mode desktop\n--mode popup\n");
 
     EXPECT_EQ(co_await desk.ask(true), "shown");
-    EXPECT_EQ(small_window.read(), "") << "it is closed";
-    EXPECT_EQ(co_await desk.ask(true), "shown");
-    EXPECT_NE(small_window.read(), "");
+    EXPECT_EQ(small_window.read(), "forward\n") << "or it closes, if the person sees it";
 
     const pid_t person_closes = std::stoi(process);
     async::Stream end(static_cast<int>(::syscall(SYS_pidfd_open, person_closes, 0)));
@@ -74,7 +72,7 @@ Task<> open_and_close() {
     EXPECT_EQ(main_window.read(), "");
     EXPECT_EQ(co_await desk.ask(false), "shown");
     EXPECT_NE(main_window.read(), "");
-    EXPECT_EQ(desk.log(), "--mode desktop\n--mode popup\n--mode popup\n--mode desktop\n");
+    EXPECT_EQ(desk.log(), "--mode desktop\n--mode popup\n--mode desktop\n");
 
     launcher.stop();
     EXPECT_EQ(main_window.read() + small_window.read(), "") << "both are closed";

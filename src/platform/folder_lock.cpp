@@ -2,8 +2,6 @@
 
 #include "async/async.h"
 #include "async/stream.h"
-#include "base/environment.h"
-#include "base/file.h"
 #include "base/log.h"
 #include "platform/descriptor.h"
 #include "platform/end_programs.h"
@@ -12,9 +10,6 @@
 #include <algorithm>
 #include <chrono>
 #include <optional>
-#include <ranges>
-#include <string>
-#include <string_view>
 
 #include <fcntl.h>
 #include <sys/syscall.h>
@@ -27,7 +22,6 @@ constexpr const char* kTarget = "pelisto_platform::folder_lock";
 constexpr const char* kLockFile = "pelisto.lock";
 constexpr Duration kPause = std::chrono::seconds(1);
 constexpr Duration kPatience = std::chrono::seconds(8);  // with an owner that is ending
-constexpr std::size_t kLargestEnvironment = 1 << 22;
 
 struct flock whole_file() {
     struct flock lock{};
@@ -66,19 +60,6 @@ async::Task<SystemResult<void>> lock(const Descriptor& file) {
     }
 }
 
-// Nothing if we may not see that of the process.
-std::optional<LoginSession> session_of(pid_t process) {
-    const auto text = read_file("/proc/" + std::to_string(process) + "/environ", kLargestEnvironment);
-    if (!text || text->empty()) return std::nullopt;
-    return login_session([&](const std::string& name) -> std::string {
-        for (const auto variable : std::views::split(*text, '\0')) {
-            const std::string_view line(variable);
-            if (line.starts_with(name + '=')) return std::string(line.substr(name.size() + 1));
-        }
-        return "";
-    });
-}
-
 }  // namespace
 
 async::Task<SystemResult<void>> own_folder(std::filesystem::path folder) {
@@ -93,10 +74,8 @@ async::Task<SystemResult<void>> own_folder(std::filesystem::path folder) {
 async::Task<> end_owner_of_other_session(std::filesystem::path folder) {
     const Descriptor file(::open((folder / kLockFile).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
     const auto owner = file ? owner_of(file) : std::nullopt;
-    const auto its_session = owner ? session_of(*owner) : std::nullopt;
-    const auto here = login_session(
-        [](const std::string& name) { return environment_variable(name.c_str()).value_or(""); });
-    if (!its_session || is_same(*its_session, here)) co_return;
+    const auto its_session = owner ? login_session_of(*owner) : std::nullopt;
+    if (!its_session || is_same(*its_session, own_login_session())) co_return;
     log::info(kTarget, "Taking over from another session", {{"process", *owner}});
     co_await end_process(*owner);
 }

@@ -3,6 +3,7 @@
 #include "base/environment.h"
 #include "base/file.h"
 #include "platform/descriptor.h"
+#include "platform/login_session.h"
 #include "platform/same_user.h"
 
 #include <cstring>
@@ -123,6 +124,19 @@ async::Task<SystemResult<async::Stream>> LocalListener::accept() {
 bool has_left(int connection) {
     pollfd state{.fd = connection, .events = 0, .revents = 0};
     return ::poll(&state, 1, 0) == 1 && (state.revents & POLLHUP) != 0;
+}
+
+bool is_served_on_our_screen(const std::filesystem::path& path) {
+    const LoginSession own = own_login_session();
+    const auto connection = connect_to_local_socket(path);
+    ucred server{};
+    socklen_t size = sizeof server;
+    if (!own.has_screen || !connection ||
+        ::getsockopt(connection->descriptor(), SOL_SOCKET, SO_PEERCRED, &server, &size) != 0) {
+        return false;
+    }
+    const auto its_session = login_session_of(server.pid);
+    return its_session && is_same(*its_session, own);
 }
 
 SystemResult<async::Stream> connect_to_local_socket(const std::filesystem::path& path) {

@@ -38,6 +38,10 @@ private:
 // Whether a client has closed its connection both ways. One that has only nothing more to say still waits.
 bool has_left(int connection);
 
+// Whether whoever listens there belongs to the same log-in session as this process, and it has a screen: then
+// the windows of both appear there.
+bool is_served_on_our_screen(const std::filesystem::path& path);
+
 // The end of a client, at once. Fails with std::errc::no_such_file_or_directory where nobody listens, and
 // with std::errc::resource_unavailable_try_again while too many others are waiting to be let in.
 SystemResult<async::Stream> connect_to_local_socket(const std::filesystem::path& path);

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
+
+#include <sys/types.h>
 
 namespace pelisto::platform {
 
@@ -15,6 +18,10 @@ struct LoginSession {
 
 // From the variables of the process. One that isn't there is empty.
 LoginSession login_session(const std::function<std::string(const std::string& variable)>& value_of);
+
+// That of this process, and of another one: nothing if we may not see that.
+LoginSession own_login_session();
+std::optional<LoginSession> login_session_of(pid_t process);
 
 // Programs of one session needn't know the same of it: a terminal that a service has opened may lack what the
 // desktop's own programs have.
