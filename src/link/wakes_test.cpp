@@ -12,10 +12,10 @@ using namespace std::chrono_literals;
 
 const model::DeviceId kPhone = model::device_id(1);
 
-// How many wakes follow one another within two minutes for a phone that is there in vain.
+// How many wakes follow one another within five minutes for a phone that is there in vain.
 async::Task<int> in_a_row(Wakes& wakes) {
     int count = 0;
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 10; ++i) {
         wakes.expect(kPhone, true);
         count += wakes.is_due(kPhone) && wakes.reserve(kPhone);
         co_await async::sleep(30s);
@@ -25,7 +25,7 @@ async::Task<int> in_a_row(Wakes& wakes) {
 
 async::Task<> count_those_for_features() {
     Wakes idle;
-    EXPECT_EQ(co_await in_a_row(idle), 4);
+    EXPECT_EQ(co_await in_a_row(idle), 7);
     idle.expect(kPhone);
     co_await async::sleep(6min);
     EXPECT_TRUE(idle.is_due(kPhone));
@@ -35,7 +35,7 @@ async::Task<> count_those_for_features() {
         EXPECT_TRUE(refused.is_due(kPhone) && refused.reserve(kPhone));
         refused.failed(kPhone);
     }
-    EXPECT_EQ(co_await in_a_row(refused), 4) << "the cloud took none";
+    EXPECT_EQ(co_await in_a_row(refused), 7) << "the cloud took none";
 
     Wakes busy;
     for (int i = 0; i < 100; ++i) {
@@ -43,7 +43,7 @@ async::Task<> count_those_for_features() {
         EXPECT_FALSE(busy.is_due(kPhone));
         co_await async::sleep(30s);
     }
-    EXPECT_EQ(co_await in_a_row(busy), 4) << "a person needed it";
+    EXPECT_EQ(co_await in_a_row(busy), 7) << "a person needed it";
 }
 
 TEST(Wakes, CountThoseForFeatures) {
