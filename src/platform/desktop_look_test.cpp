@@ -99,11 +99,12 @@ Task<> live_on_a_desktop() {
     portal.tell_change();
     look = co_await told.recv();
     EXPECT_EQ(look, (DesktopLook{Brightness::Light, std::nullopt}));
-    portal.silent = false;
     hold.reset();
+    co_await async::sleep(20s);
+    hold.emplace();
+    portal.silent = false;
     look = co_await told.recv();
     EXPECT_EQ(look, (DesktopLook{Brightness::Light, 0xFFFF3300}));
-    hold.emplace();
 
     portal.scheme = 0;
     portal.blue = -1;  // as the portal says that there is none
