@@ -10,7 +10,9 @@ using namespace std::chrono_literals;
 
 constexpr Duration kPause = 30s;
 constexpr Duration kUnaskedPause = 6min;
-constexpr Duration kShare = 356s;         // of a day with 250 wakes: some are left, as pauses are longer
+constexpr Duration kShare = 356s;         // of a day, for each wake: with those in advance there are 250
+constexpr int kInAdvance = 1;             // for a device that may be there
+constexpr int kInAdvanceIfThere = 6;      // with fewer, a phone that often comes home has none left
 constexpr Duration kLateHeartbeat = 10s;  // on a slow line
 constexpr Duration kClockTolerance = 2s;  // of the cloud's, which tells whole seconds
 
@@ -41,7 +43,7 @@ void Wakes::failed(const model::DeviceId& device) {
 
 void Wakes::expect(const model::DeviceId& device, bool is_there) {
     Device& known = devices_[device];
-    known.due = std::min(known.due, known.used_up - (is_there ? 6 : 1) * kShare);
+    known.due = std::min(known.due, known.used_up - (is_there ? kInAdvanceIfThere : kInAdvance) * kShare);
 }
 
 void Wakes::follow(const std::vector<model::DeviceRecord>& devices) {

@@ -84,7 +84,7 @@ public:
     }
 
     // An accepted peer may open one stream and send 64 KB, no more, until somebody has said that it is
-    // welcome. From then on nobody lets the connection fall silent for longer than the peer bears.
+    // welcome. From then on it gets a PING in time, if it is one that soon gives up a silent connection.
     void admit();
 
     // Lets a peer that isn't admitted send as much again as it has sent. For whoever reads all of that.

@@ -4,8 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
-#include <cstdlib>
 #include <utility>
 
 // What somebody can say who speaks the transport's protocol: any frames at any time, changed TLS messages,
@@ -48,8 +46,9 @@ void append_number(Bytes& to, std::uint64_t number) {  // RFC 9000, section 16
         to.push_back(static_cast<std::uint8_t>((number >> shift) | (shift == 56 ? 0xc0 : 0)));
 }
 
-// By its type: n is a number, d so many bytes and their number before them, c a connection id, and digits are
-// that many bytes (RFC 9000, section 19; RFC 9221, section 4).
+// By its type, what follows it (RFC 9000, section 19; RFC 9221, section 4): n is a number, d are bytes with
+// their number before them, c is a connection id, 8 are eight bytes and t are 16, a token. 0 and 1 stand as
+// they are.
 constexpr std::array<std::pair<std::uint8_t, const char*>, 33> kFrames{{
     {0x00, ""},     {0x01, ""},   {0x02, "nn0n"}, {0x02, "nn1nnn"}, {0x03, "nn0nnnn"}, {0x04, "nnn"},
     {0x05, "nn"},   {0x06, "nd"}, {0x07, "d"},    {0x08, "n"},      {0x09, "n"},       {0x0a, "nd"},

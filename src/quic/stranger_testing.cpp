@@ -88,14 +88,14 @@ ByteView Stranger::next_packet() {
     return next_packet(-1, 0);
 }
 
-ByteView Stranger::next_packet(std::int64_t stream, std::size_t size, bool finish) {
+ByteView Stranger::next_packet(std::int64_t stream, std::size_t size) {
     static std::array<std::uint8_t, 1'200> nothing{};
     ngtcp2_vec data{nothing.data(), std::min(size, nothing.size())};
     ngtcp2_pkt_info info;
     speaker = this;
-    const ngtcp2_ssize written = ngtcp2_conn_writev_stream(
-        connection, &path_.path, &info, packet_.data(), packet_.size(), nullptr,
-        finish ? NGTCP2_WRITE_STREAM_FLAG_FIN : NGTCP2_WRITE_STREAM_FLAG_NONE, stream, &data, 1, time);
+    const ngtcp2_ssize written =
+        ngtcp2_conn_writev_stream(connection, &path_.path, &info, packet_.data(), packet_.size(), nullptr,
+                                  NGTCP2_WRITE_STREAM_FLAG_NONE, stream, &data, 1, time);
     speaker = nullptr;
     return ByteView(packet_).first(static_cast<std::size_t>(std::max<ngtcp2_ssize>(written, 0)));
 }

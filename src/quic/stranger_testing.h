@@ -37,8 +37,8 @@ public:
     // Good until the next call, and empty when there is nothing to say.
     ByteView next_packet();
 
-    // With so many bytes of a stream, and perhaps its end. Empty if the peer allows no more of them.
-    ByteView next_packet(std::int64_t stream, std::size_t size, bool finish = false);
+    // With so many bytes of a stream. Empty if the peer allows no more of them.
+    ByteView next_packet(std::int64_t stream, std::size_t size);
 
     // With these frames alone (RFC 9000, section 19), in place of as many bytes of a stream.
     ByteView packet_of(ByteView frames, std::int64_t stream);
