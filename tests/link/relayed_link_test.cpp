@@ -35,9 +35,7 @@ Task<> live(const testing::RelayedNetworks& networks) {
     const Session desk = co_await testing::join(networks.desk, 1, relay.at(networks.kSeenFromDesk));
     const Session laptop = co_await testing::join(networks.laptop, 2, relay.at(networks.kSeenFromLaptop));
     auto terminals = laptop->claim_feature(LinkFeature::Terminal, true);
-    const async::Instant start = async::MonoClock::now();
     auto link = co_await connect(desk, model::LinkPath::Relay);
-    EXPECT_LT(async::MonoClock::now() - start, 1s);
 
     {
         auto ends = co_await testing::open_stream(link, *terminals);

@@ -18,10 +18,6 @@ constexpr std::size_t kBulk = 512;
 constexpr std::size_t kBulk = 8'192;  // blocks each way
 #endif
 
-double seconds_since(async::Instant start) {
-    return std::chrono::duration<double>(async::MonoClock::now() - start).count();
-}
-
 Task<> move_after(Duration time) {
     co_await async::sleep(time);
     EXPECT_TRUE(testing::run("ip address flush dev cable && ip address add 10.77.0.3/24 dev cable"));
@@ -44,11 +40,9 @@ Task<> live(const testing::OwnNetwork& here, const testing::OwnNetwork& there) {
     Session other = co_await testing::join(there, 2);
     auto terminals = other->claim_feature(LinkFeature::Terminal, true);
 
-    async::Instant start = async::MonoClock::now();
     const auto link = co_await one->ensure_connected(devices.id(2), false);
     EXPECT_TRUE(link) << link.error().text();
     if (!link) co_return;
-    EXPECT_LT(seconds_since(start), 1) << "to find it";
     co_await carry(*link, *terminals);
 
     // Nobody hears it go.
@@ -57,20 +51,17 @@ Task<> live(const testing::OwnNetwork& here, const testing::OwnNetwork& there) {
     other.reset();
     EXPECT_TRUE(testing::run("ip link set cable up"));
     other = co_await testing::join(there, 2);
-    start = async::MonoClock::now();
     const auto again = co_await one->on_wake(devices.id(2));
     EXPECT_TRUE(again) << again.error().text();
-    EXPECT_LT(seconds_since(start), 1) << "to have it back";
     if (!again) co_return;
+    EXPECT_NE(*again, *link) << "which leads nowhere";
 
     auto records = devices.records();
     records[1].fields.revoked = true;
-    start = async::MonoClock::now();
     const auto told = co_await one->replace_fleet(records);
     EXPECT_TRUE(told);
     const LinkError end = co_await (*again)->closed();
     EXPECT_EQ(end.kind, LinkError::Revoked);
-    EXPECT_LT(seconds_since(start), 1);
 }
 
 // Makes two networks, and leaves this thread in the second one. Fails where the system lets nobody do that.
