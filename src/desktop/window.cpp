@@ -104,8 +104,9 @@ void Window::show() {
 }
 
 void Window::answer_call() {
+    const bool is_small = tree_.windowFlags() & Qt::WindowStaysOnTopHint;  // whichever page it shows by now
     const bool is_seen = !tree_.isMinimized() && is_on_present_workspace(tree_);
-    if (state_.mode == ui::Mode::Popup && is_seen) {
+    if (is_small && is_seen) {
         tree_.close();
     } else {
         bring_forward();

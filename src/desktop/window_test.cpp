@@ -103,6 +103,7 @@ TEST(Window, ClosesWhereItIsSmallAndSeen) {
     window.show();
     const QWidget& shown = window.widgets();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&window.widgets()));
+    Person(window).click("Cihazlar");  // the page of the main one, which has a way to that of this one
     window.widgets().showMinimized();
     const auto call = [&](auto is_answered) {
         return QTest::qWaitFor([&] {
