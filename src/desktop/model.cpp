@@ -105,16 +105,15 @@ std::optional<Timestamp> Model::next_end(Timestamp now) const {
     return next;
 }
 
-// All below one that has come or gone has moved.
+// New ones lie below the others. Where one has gone, those below it move up, or those above it down.
 void Model::follow_consents(Timestamp now) {
-    std::size_t place = 0;
+    std::vector<ShownConsent> shown;
     for (const ui_core::PendingConsent& each : snapshot.host.pending_consents) {
-        if (!can_be_answered(each, now)) continue;
-        if (place < consents.size() && consents[place].id != each.id) consents.resize(place);
-        if (place == consents.size()) consents.push_back({each.id, now});
-        ++place;
+        if (can_be_answered(each, now)) shown.push_back({each.id, now});
     }
-    consents.resize(place);
+    const auto same = std::ranges::mismatch(consents, shown, {}, &ShownConsent::id, &ShownConsent::id);
+    if (same.in1 == consents.end()) std::ranges::copy(consents, shown.begin());
+    consents = std::move(shown);
 }
 
 bool Model::takes_clicks(std::string_view consent, Timestamp now) const {

@@ -65,6 +65,11 @@ TEST(Model, LetsRequestsLieStillBeforeTheyTakeClicks) {
     EXPECT_EQ(taking(-1h), "12") << "the clock was put back";
     EXPECT_EQ(taking(10s), "") << "the first has ended";
     EXPECT_EQ(taking(11s), "2");
+    add("3", 15s);
+    EXPECT_EQ(taking(12s), "2");
+    EXPECT_EQ(taking(13s), "23");
+    EXPECT_EQ(taking(15s), "") << "the last has ended, and what was scrolled moves down";
+    EXPECT_EQ(taking(16s), "2");
 }
 
 TEST(Model, KnowsWhenAControlEnds) {
