@@ -62,6 +62,10 @@ bool has_locked(const Owned<GList>& items) {
     return false;
 }
 
+bool is_open(const Owned<SecretCollection>& keyring) {
+    return keyring && !secret_collection_get_locked(keyring.get());
+}
+
 // By which programs find the keyring of any desktop.
 constexpr const char* kName = "org.freedesktop.secrets";
 
@@ -104,10 +108,11 @@ public:
     // what is locked, as if it were not there.
     Result<Owned<GList>, ProtectionError> find() {
         if (!service_) return refusal(no_service_);
-        auto items = search(SECRET_SEARCH_NONE);
+        auto items = search();
         if (!items || !has_locked(*items)) return items;
         if (is_left_locked_) return left_locked();
-        items = search(SECRET_SEARCH_UNLOCK);
+        unlock(items->get());
+        items = search();
         if (!items) return items;
         is_left_locked_ = has_locked(*items);
         if (is_left_locked_) return left_locked();
@@ -116,12 +121,10 @@ public:
 
     Result<void, ProtectionError> write(const std::string& secret) {
         if (!service_) return refusal(no_service_);
-        const auto keyring = default_keyring();
-        const bool asks = !keyring || secret_collection_get_locked(keyring.get());
-        if (asks && is_left_locked_) return left_locked();
-        if (!keyring) {
-            make_default_keyring();
-            is_left_locked_ = !default_keyring();
+        if (const auto keyring = default_keyring(); !is_open(keyring)) {
+            if (is_left_locked_) return left_locked();
+            open(keyring);
+            is_left_locked_ = !is_open(default_keyring());
             if (is_left_locked_) return left_locked();
         }
 
@@ -131,7 +134,6 @@ public:
         const bool is_kept =
             secret_service_store_sync(service_.get(), &kSchema, attributes_.get(), SECRET_COLLECTION_DEFAULT,
                                       "Pelisto", value.get(), nullptr, &error);
-        if (asks) is_left_locked_ = !is_kept;
         if (!is_kept) return refusal(Owned<GError>(error));
         return {};
     }
@@ -149,18 +151,36 @@ private:
             service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
     }
 
-    // The person is asked for a password for it, and may refuse. The library's own way waits for ever then:
-    // it expects another kind of answer than KDE's keyring gives.
-    void make_default_keyring() const {
-        GVariant* wanted = g_variant_new_parsed(
-            "({'org.freedesktop.Secret.Collection.Label': <'Default keyring'>}, 'default')");
-        const Owned<GVariant> made(g_dbus_connection_call_sync(
-            bus_.get(), kName, "/org/freedesktop/secrets", "org.freedesktop.Secret.Service",
-            "CreateCollection", wanted, G_VARIANT_TYPE("(oo)"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
-            nullptr));
-        if (!made) return;
+    // Where there is none, the person is asked for a password for a new one.
+    void open(const Owned<SecretCollection>& keyring) const {
+        if (keyring) {
+            const GList only{.data = keyring.get()};
+            unlock(&only);
+        } else {
+            ask_person("CreateCollection",
+                       g_variant_new_parsed(
+                           "({'org.freedesktop.Secret.Collection.Label': <'Default keyring'>}, 'default')"),
+                       "(oo)");
+        }
+    }
+
+    void unlock(const GList* locked) const {
+        GVariantBuilder paths;
+        g_variant_builder_init(&paths, G_VARIANT_TYPE("ao"));
+        for (; locked; locked = locked->next)
+            g_variant_builder_add(&paths, "o", g_dbus_proxy_get_object_path(G_DBUS_PROXY(locked->data)));
+        ask_person("Unlock", g_variant_new("(ao)", &paths), "(aoo)");
+    }
+
+    // For what the person may have to allow, and may refuse. The library's own way waits for ever where the
+    // keyring ends meanwhile, and where that of KDE tells a refusal in another way than it expects.
+    void ask_person(const char* method, GVariant* wanted, const char* answer_type) const {
+        const Owned<GVariant> asked(g_dbus_connection_call_sync(
+            bus_.get(), kName, "/org/freedesktop/secrets", "org.freedesktop.Secret.Service", method, wanted,
+            G_VARIANT_TYPE(answer_type), G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+        if (!asked) return;
         const char* question = nullptr;
-        g_variant_get(made.get(), "(&o&o)", nullptr, &question);
+        g_variant_get_child(asked.get(), 1, "&o", &question);
         if (question == std::string_view("/")) return;  // there is nothing to ask
         const Owned<SecretPrompt> prompt(static_cast<SecretPrompt*>(
             g_initable_new(SECRET_TYPE_PROMPT, nullptr, nullptr, "g-connection", bus_.get(), "g-name", kName,
@@ -171,9 +191,8 @@ private:
             secret_prompt_perform_sync(prompt.get(), nullptr, nullptr, nullptr, nullptr));
     }
 
-    Result<Owned<GList>, ProtectionError> search(SecretSearchFlags more) const {
-        const auto flags =
-            static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS | more);
+    Result<Owned<GList>, ProtectionError> search() const {
+        const auto flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS);
         GError* error = nullptr;
         Owned<GList> items(
             secret_service_search_sync(service_.get(), &kSchema, attributes_.get(), flags, nullptr, &error));

@@ -44,6 +44,8 @@ TEST(Keyring, NeverTakesALockedOrMissingOneForEmpty) {
         keyring.ask_again();
     }
 
+    person->end_when_it_asks();
+    EXPECT_EQ(read(keyring, "one"), "refused");
     person.reset();
     EXPECT_EQ(read(keyring, "one"), "refused");
     EXPECT_FALSE(keyring.keep("one", "second"));

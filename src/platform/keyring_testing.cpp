@@ -16,7 +16,7 @@ constexpr const char* kUnlock = R"(
     cat >services/org.gnome.keyring.SystemPrompter.service <<'END'
 [D-BUS Service]
 Name=org.gnome.keyring.SystemPrompter
-Exec=/bin/sh -c "echo >>windows; exit 1"
+Exec=/bin/sh -c "echo >>windows; kill -9 $(cat doomed); exit 1"
 END
     printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null
     gdbus wait --session --timeout 60 org.freedesktop.secrets)";
@@ -48,6 +48,10 @@ void TestKeyring::lock() {
 
 int TestKeyring::windows() const {
     return static_cast<int>(read_file(bus_.folder() / "windows", 1000).value_or("").size());
+}
+
+void TestKeyring::end_when_it_asks() {
+    EXPECT_TRUE(replace_file(bus_.folder() / "doomed", std::to_string(process_)));
 }
 
 void TestKeyring::fall_silent() {

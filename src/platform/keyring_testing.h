@@ -18,6 +18,9 @@ public:
     void lock();
     int windows() const;  // that they have closed
 
+    // It ends with the next such window still open.
+    void end_when_it_asks();
+
     // Where it keeps everything.
     std::filesystem::path folder() const { return bus_.folder() / ".local/share/keyrings"; }
 
