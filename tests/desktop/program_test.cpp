@@ -21,6 +21,7 @@ class Program {
 public:
     Program() {
         ::setenv("PELISTO_SOCKET", socket().c_str(), 1);
+        ::setenv("XDG_RUNTIME_DIR", folder_.path().c_str(), 1);  // where Wayland looks for a display
         ::unsetenv("DISPLAY");
         ::unsetenv("WAYLAND_DISPLAY");
         ::unsetenv("QT_QPA_PLATFORM");
