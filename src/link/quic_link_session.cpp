@@ -269,7 +269,7 @@ async::Task<> QuicLinkSession::pause(model::DeviceId peer, async::WatchReader<as
                                  on(back.changed(), [&] { wakes_.expect(peer); }),
                                  on(async::sleep_until(end), [&] { is_over = true; }),
                                  on(token_.cancelled(), [&] { is_over = true; }));
-        is_over |= wakes_.is_due(peer);
+        is_over |= wake_ && wakes_.is_due(peer);
     }
 }
 

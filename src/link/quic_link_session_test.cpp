@@ -398,6 +398,21 @@ Task<std::size_t> packets_an_hour(int device, std::size_t waiting) {
     co_return devices.network.lost();
 }
 
+// Of phones that dial for no knock, and there is no cloud to wake them. One packet in ten is lost.
+Task<std::size_t> packets_to_phones(int count) {
+    LinkedDevices devices(3, {.delay = 5ms, .drop_every = 10});
+    const Session here = co_await devices.join(3);
+    std::vector<std::unique_ptr<testing::PlainDevice>> phones;
+    async::TaskSet<LinkResult<std::shared_ptr<PeerLink>>> tasks;
+    for (int i = 1; i <= count; ++i) {
+        phones.push_back(std::make_unique<testing::PlainDevice>(
+            LocalIdentity{devices.id(i), "1.0", {}, 1}, quic::testing::seed(i), devices.network.join(i)));
+        tasks.spawn(here->wait_for(devices.id(i)));
+    }
+    co_await async::sleep(1h);
+    co_return devices.network.lost();
+}
+
 TEST(QuicLinkSession, LooksOnceForAllWhoWait) {
     for (const int device : {1, 2}) {
         const auto count = [device](std::size_t waiting) {
@@ -405,6 +420,8 @@ TEST(QuicLinkSession, LooksOnceForAllWhoWait) {
         };
         EXPECT_LT(count(10), 2 * count(1)) << device;
     }
+    const auto count = [](int phones) { return Loop(Loop::Time::Virtual).run(packets_to_phones(phones)); };
+    EXPECT_LT(count(2), 3 * count(1)) << "to knock at one is no reason to knock at the other";
 }
 
 // ---- How links live and end ----
