@@ -328,11 +328,12 @@ Task<FolderResult<void>> check_removal(RemoteFolder& folder, const DavSite& site
     KnownEntries& known = site.folders->known;
     for (const auto& [path, entries] : known.emptied(request.program(), request.path)) {
         const auto inner = co_await find(folder, path);
-        if (!inner && inner.error() != v1::NotFound) co_return std::unexpected(inner.error());
-        if (!inner || !is_folder(*inner)) continue;
+        const bool has_gone = !inner && (inner.error() == v1::NotFound || inner.error() == v1::NotADirectory);
+        if (!inner && !has_gone) co_return std::unexpected(inner.error());
+        if (has_gone || !is_folder(*inner)) continue;
         const auto left = co_await count_entries(folder, site, inner->node_id());
-        if (!left) co_return std::unexpected(left.error());
-        if (*left <= entries) continue;
+        if (!left && left.error() != v1::Conflict) co_return std::unexpected(left.error());
+        if (left && *left <= entries) continue;
         known.refuse(request.program(), request.path);
         co_return std::unexpected(v1::NotEmpty);
     }

@@ -592,6 +592,22 @@ TEST_F(DavServerTest, KeepsWhatArrivesWhileItsFolderIsMovedAway) {
     EXPECT_TRUE(folder_.text("photo"));
 }
 
+TEST_F(DavServerTest, RefusesOnlyOnceToRemoveAFolder) {
+    serve();
+    folder_.removes_contents = true;
+    folder_.add("2026", "..", "of which no client is told");
+    EXPECT_EQ(status("MKCOL /Kamera"), "201 Created");
+    EXPECT_EQ(status("MOVE /2026|Destination: /" + std::string(kToken) + "/Kamera/2026"), "201 Created");
+    for (const std::string path : {"/Kamera/2025", "/Kamera/2025/May"}) status("MKCOL " + path);
+    for (const std::string path : {"/Kamera/2025/May", "/Kamera/2026"}) {
+        EXPECT_EQ(status("PROPFIND " + path + kAsKde + "\r\nDepth: 1"), "207 Multi-Status");
+    }
+    EXPECT_EQ(status("DELETE /Kamera/2025"), "204 No Content");
+    EXPECT_EQ(status("PUT /Kamera/2025"), "201 Created") << "a file now";
+    EXPECT_EQ(status("DELETE /Kamera" + kAsKde), "409 Conflict");
+    EXPECT_EQ(status("DELETE /Kamera" + kAsKde), "204 No Content");
+}
+
 // As where two devices share one folder of the network.
 TEST_F(DavServerTest, StoresWhatIsSeenElsewhereToo) {
     serve();

@@ -125,6 +125,8 @@ v1::FolderError MemoryFolder::carry_out(const v1::FolderOpRequest& operation, v1
             *result.mutable_attrs() = attributes(operation.getattr().node_id());
             return v1::None;
         case v1::FolderOpRequest::kLookup: {
+            const auto parent = nodes.find(operation.lookup().parent_node_id());
+            if (parent != nodes.end() && parent->second.text) return v1::NotADirectory;
             const std::string node = child(operation.lookup().parent_node_id(), operation.lookup().name());
             if (node.empty()) return v1::NotFound;
             *result.mutable_attrs() = attributes(node);
