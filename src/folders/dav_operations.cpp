@@ -411,6 +411,8 @@ Task<FolderResult<DavReply>> move(RemoteFolder& folder, const DavSite& site, Dav
     const auto renamed =
         co_await rename_entry(folder, site, *from, to->place, !*stays && may_replace(request));
     if (!renamed) co_return std::unexpected(renamed.error());
+    // Its folder has as many entries as before.
+    if (!to->old && from->parent == to->place.parent) co_return DavReply{.status = "201 Created"};
     if (!*stays) site.folders->known.remove(request.program(), request.path);
     co_return success(site, request, *to);
 }

@@ -592,6 +592,30 @@ TEST_F(DavServerTest, KeepsWhatArrivesWhileItsFolderIsMovedAway) {
     EXPECT_TRUE(folder_.text("photo"));
 }
 
+// Two windows of a program are one to us: in the second one, the person looks at what the first moves away.
+TEST_F(DavServerTest, KeepsWhatOnlyAnotherWindowHasSeen) {
+    serve();
+    folder_.removes_contents = true;
+    const std::string look = "PROPFIND /Kamera" + kAsKde + "\r\nDepth: 1";
+    const std::string remove = "DELETE /Kamera" + kAsKde;
+    for (const std::string name : {"a", "b"}) folder_.add("Kamera", name, "");
+    status(look);
+    EXPECT_EQ(status("DELETE /Kamera/a" + kAsKde), "204 No Content");
+    folder_.add("Kamera", "photo", "");
+    status(look);
+    EXPECT_EQ(status("PUT /Kamera/letter" + kAsKde), "201 Created");
+    EXPECT_EQ(status("DELETE /Kamera/b" + kAsKde), "204 No Content");
+    EXPECT_EQ(status(remove), "409 Conflict");
+    status(look);
+    EXPECT_EQ(status(remove), "204 No Content") << "by now everybody has seen it";
+
+    folder_.add("Kamera", "a", "");
+    status(look);
+    EXPECT_EQ(status("MOVE /Kamera/a" + kAsKde + "\r\nDestination: /" + std::string(kToken) + "/Kamera/b"),
+              "201 Created");
+    EXPECT_EQ(status(remove), "204 No Content") << "with what only got another name";
+}
+
 TEST_F(DavServerTest, RefusesOnlyOnceToRemoveAFolder) {
     serve();
     folder_.removes_contents = true;

@@ -1,11 +1,13 @@
 #include "folders/known_entries.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace pelisto::folders {
 namespace {
 
 constexpr std::size_t kMostFolders = 10'000;
+constexpr Duration kLongestCopy = std::chrono::hours(1);  // of a file, before it is removed
 
 // Those at this path and within it: they stand together, as maps order them.
 auto within(auto& folders, const std::string& program, const DavPath& path) {
@@ -21,7 +23,10 @@ auto within(auto& folders, const std::string& program, const DavPath& path) {
 }  // namespace
 
 void KnownEntries::list(const std::string& program, const DavPath& folder, std::size_t entries) {
-    folders_[{program, folder}] = {.entries = entries, .age = ++lists_};
+    Folder& known = folders_[{program, folder}];
+    const bool goes_on = known.removal && known.refused.empty() &&
+                         async::MonoClock::now() - known.removal->latest < kLongestCopy;
+    known = {.entries = entries, .age = ++lists_, .removal = goes_on ? known.removal : std::nullopt};
     if (folders_.size() <= kMostFolders) return;
     folders_.erase(std::ranges::min_element(folders_, {}, [](const auto& each) { return each.second.age; }));
 }
@@ -35,18 +40,20 @@ void KnownEntries::remove(const std::string& program, const DavPath& entry) {
     forget(program, entry);
     Folder* folder = find_parent(program, entry);
     if (!folder) return;
-    folder->is_being_emptied = true;
-    if (folder->entries > 0) --folder->entries;
+    Removal& removal = folder->removal ? *folder->removal : folder->removal.emplace(folder->entries);
+    removal.latest = async::MonoClock::now();
+    for (std::size_t* count : {&removal.left, &folder->entries}) {
+        if (*count > 0) --*count;
+    }
 }
 
 std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::string& program,
                                                                    const DavPath& folder) const {
     std::vector<std::pair<DavPath, std::size_t>> found;
     for (const auto& [key, known] : within(folders_, program, folder)) {
-        const bool may_seem_empty = known.is_being_emptied || known.entries == 0;
-        if (may_seem_empty && !known.refused.contains(folder.size())) {
-            found.emplace_back(key.second, known.entries);
-        }
+        const std::size_t entries = known.removal && known.removal->left == 0 ? 0 : known.entries;
+        const bool may_seem_empty = known.removal || entries == 0;
+        if (may_seem_empty && !known.refused.contains(folder.size())) found.emplace_back(key.second, entries);
     }
     return found;
 }

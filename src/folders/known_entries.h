@@ -1,10 +1,12 @@
 #pragma once
 
+#include "async/loop.h"
 #include "folders/dav_path.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -31,11 +33,17 @@ public:
     void refuse(const std::string& program, const DavPath& folder);
 
 private:
+    // It goes on while the program lists the folder or adds to it: that may be another window, in which the
+    // person looks at what the first one moves away.
+    struct Removal {
+        std::size_t left = 0;  // of the entries that were known when it began
+        async::Instant latest{};
+    };
     struct Folder {
         std::size_t entries = 0;
-        std::uint64_t age = 0;  // the number of its list
-        bool is_being_emptied = false;
-        std::set<std::size_t> refused{};  // the lengths of the paths by which it was to go
+        std::uint64_t age = 0;             // the number of its list
+        std::optional<Removal> removal{};  // of single entries
+        std::set<std::size_t> refused{};   // the lengths of the paths by which it was to go
     };
     using Folders = std::map<std::pair<std::string, DavPath>, Folder>;
 
