@@ -47,6 +47,12 @@ std::optional<DavPath> path_of(const Head& head, const DavSite& site) {
     return parse_dav_path(target, site.token);
 }
 
+// Also where it names what no folder can have, as a name that isn't UTF-8.
+bool knows_address(const Head& head, const DavSite& site) {
+    const std::string_view target = head.target();
+    return parse_dav_path(target.substr(0, target.find('/', 1)), site.token).has_value();
+}
+
 Result<std::uint64_t, DavRefusal> content_length_of(const DavRequest& request) {
     const std::string* text = request.header("content-length");
     if (!text && request.method == "PUT") return refused("411 Length Required");
@@ -84,7 +90,8 @@ Result<DavRequest, DavRefusal> parse(const std::string& text, const DavSite& sit
 
     const Head& head = parser.get();
     auto path = path_of(head, site);
-    if (!path) return refused_stranger("404 Not Found");
+    if (!path)
+        return knows_address(head, site) ? refused("404 Not Found") : refused_stranger("404 Not Found");
     DavRequest request{.method = std::string(head.method_string()), .path = *std::move(path)};
     for (const auto& field : head) {
         const bool is_new =

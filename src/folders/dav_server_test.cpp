@@ -306,13 +306,16 @@ TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
     // Whoever sends everything first still reads why it was refused.
     const std::string piece(8 << 20, 'x');
     EXPECT_EQ(status("PUT /a", piece), "403 Forbidden");
-    async::LineStream slow = connect();
-    loop_.run(slow.write("PUT " + address + here + "Content-Length: 33554432\r\n\r\n"));
-    for (int i = 0; i < 3; ++i) {
-        ASSERT_TRUE(loop_.run(slow.write(piece)));
-        loop_.run(wait(9s));
+    const std::string latin = "/" + std::string(kToken) + "/caf%E9 HTTP/1.1\r\n";
+    for (const auto& [target, expected] : {std::pair(address, "403 Forbidden"), {latin, "404 Not Found"}}) {
+        async::LineStream slow = connect();
+        loop_.run(slow.write("PUT " + target + here + "Content-Length: 33554432\r\n\r\n"));
+        for (int i = 0; i < 3; ++i) {
+            ASSERT_TRUE(loop_.run(slow.write(piece)));
+            loop_.run(wait(9s));
+        }
+        EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), piece))), expected);
     }
-    EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(slow), piece))), "403 Forbidden");
     EXPECT_EQ(folder_.text("a"), "text");
 }
 
