@@ -144,6 +144,7 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request
     reply.file = std::move(file->contents);
     reply.file_size = file->attributes.size();
     if (const auto piece = asked_piece(request)) cut_to(reply, *piece);
+    reply.ends_only_whole = takes_any_end_for_whole(request);
     pack_for_gvfs(request, reply);
     explain_end_to_gvfs(request, reply);
     co_return reply;

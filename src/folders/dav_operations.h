@@ -24,6 +24,7 @@ struct DavReply {
     std::uint64_t file_size = 0;       // of the piece; told also where the contents are not asked for
     Bytes file_beginning{};            // what was read of it already
     std::optional<StoredGzip> gzip{};  // the form in which the file is sent, if not as it is
+    bool ends_only_whole = false;      // the connection stays until the client has all or leaves
     bool is_for_stranger = false;
 };
 

@@ -70,6 +70,7 @@ std::string head_of(const DavReply& reply) {
 struct Reader {
     async::LineStream& connection;
     std::list<DavOffer>& offers;
+    bool is_never_left = false;  // by us
 };
 
 // Stands among the others for as long as it lives.
@@ -89,6 +90,7 @@ private:
 
 // Whether the client took all.
 Task<bool> send(Reader client, std::string text) {
+    if (client.is_never_left) co_return co_await client.connection.write(text);
     for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(kToSend, rest.size()))) {
         const Offer offer(client.offers);
         const auto first = co_await async::select(client.connection.write(rest.substr(0, kToSend)),
@@ -134,8 +136,10 @@ Task<bool> send_file(Reader client, DavReply reply) {
         piece = std::move(next);
     }
     if (offset == end) co_return true;
-    if (!reply.gzip) co_return false;
-    co_return co_await send(client, StoredGzip::no_rest());
+    if (reply.gzip) co_return co_await send(client, StoredGzip::no_rest());
+    reply.file.reset();
+    if (client.is_never_left) co_await client.connection.ended();
+    co_return false;
 }
 
 Task<bool> send_reply(Reader client, DavReply reply) {
@@ -245,7 +249,8 @@ Task<Duration> DavServer::tell(async::LineStream& client, int descriptor) {
     // A page of the web may send to as many places as there are, without end.
     const Duration patience = reply->is_for_stranger ? kSilence : kLongestPause;
     UnderWay sending(descriptor, reply->gzip.has_value());
-    sending.is_told = co_await send_reply({client, offers_}, *std::move(reply));
+    const Reader reader{client, offers_, reply->ends_only_whole};
+    sending.is_told = co_await send_reply(reader, *std::move(reply));
     co_return sending.is_told ? patience : Duration();
 }
 

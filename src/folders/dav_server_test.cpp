@@ -22,6 +22,7 @@ using ::testing::StartsWith;
 constexpr std::string_view kToken = "0123456789abcdef0123456789abcdef";
 const std::string kAsGvfs = "|User-Agent: gvfs/1.50.3\r\nAccept-Encoding: gzip, deflate";
 const std::string kAsKde = "|User-Agent: Mozilla/5.0 (X11; Linux x86_64) KIO/5.103 dolphin/22.12.3";
+const std::string kAsKde6 = "|User-Agent: Mozilla/5.0 (X11; Linux x86_64) KIO/6.13 kioworker/6.13.0";
 
 class DavServerTest : public ::testing::Test {
 protected:
@@ -182,6 +183,27 @@ TEST_F(DavServerTest, NeverGivesAPieceForTheWholeFile) {
     }
 }
 
+// Whatever ends the connection, KIO 6 takes what it has for the file, and removes the original.
+TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
+    serve();
+    const std::string film(8 << 20, 'x');
+    folder_.add("", "a", film);
+    const std::string get = "GET /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\n" +
+                            kAsKde6.substr(1) + "\r\n\r\n";
+    async::LineStream paused = connect();
+    loop_.run(paused.write(get));
+    loop_.run(wait(10h));
+    EXPECT_TRUE(loop_.run(testing::ask(std::move(paused), "")).ends_with("\r\n\r\n" + film));
+
+    folder_.trouble = [asked = 0]() mutable { return ++asked == 5 ? v1::Timeout : v1::None; };
+    const auto ask_for_long = [](async::LineStream client, std::string request) -> Task<bool> {
+        const auto answer = co_await async::with_timeout(10h, testing::ask(std::move(client), request));
+        co_return answer.has_value();
+    };
+    EXPECT_FALSE(loop_.run(ask_for_long(connect(), get)));
+    EXPECT_TRUE(folder_.open_files.empty());
+}
+
 // Whose disk is slow has much of the file still to read.
 TEST_F(DavServerTest, TellsAPieceFromTheWholeAlsoWhenItEnds) {
     serve();
@@ -266,6 +288,7 @@ TEST_F(DavServerTest, TellsWhyItCannot) {
         EXPECT_EQ(status("GET /Yaz/a"), expected);
         // It would store any of these as the file.
         EXPECT_EQ(send("GET /Yaz/a" + kAsKde), "");
+        EXPECT_EQ(status("GET /Yaz/a" + kAsKde6), expected) << "and this one no answer for an empty file";
         EXPECT_EQ(send("GET /Yaz/a" + kAsGvfs + "\r\nRange: bytes=2-"), "");
         EXPECT_EQ(status("GET /Yaz/a" + kAsGvfs), expected);
         EXPECT_EQ(status("DELETE /Yaz/a" + kAsKde), expected);

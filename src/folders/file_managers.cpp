@@ -17,6 +17,10 @@ bool is_kio(const DavRequest& request) {
     return request.program().contains(" KIO/");
 }
 
+bool is_kio_5(const DavRequest& request) {
+    return request.program().contains(" KIO/5.");
+}
+
 bool accepts_gzip(const DavRequest& request) {
     const std::string* encodings = request.header("accept-encoding");
     if (!encodings) return false;
@@ -50,7 +54,11 @@ v1::FolderError no_parent(const DavRequest& request) {
 
 bool takes_refusal_for_file(const DavRequest& request) {
     if (request.method != "GET") return false;
-    return is_kio(request) || (is_gvfs(request) && request.header("range"));
+    return is_kio_5(request) || (is_gvfs(request) && request.header("range"));
+}
+
+bool takes_any_end_for_whole(const DavRequest& request) {
+    return is_kio(request) && !is_kio_5(request);
 }
 
 bool takes_failure_for_no(const DavRequest& request) {

@@ -22,10 +22,15 @@ void explain_end_to_gvfs(const DavRequest& request, DavReply& reply);
 // but GVfs knows only 404.
 v1::FolderError no_parent(const DavRequest& request);
 
-// Who takes an answer that refuses a file for an empty file, or for one with what the answer says: KIO, by
+// Who takes an answer that refuses a file for an empty file, or for one with what the answer says: KIO 5, by
 // which the programs of KDE reach folders, and GVfs where it goes on within a file. Both remove the original
 // then, if it is to be moved. To them, only a connection that ends without an answer is a failure.
 bool takes_refusal_for_file(const DavRequest& request);
+
+// Who takes any end of the connection for that of the file, and then removes the original, too: KIO since its
+// version 6. Only an answer that refuses the file is a failure to it. Once a part of the file is there,
+// nothing is: it has to wait until the person gives up.
+bool takes_any_end_for_whole(const DavRequest& request);
 
 // Who asks whether a name is taken before it stores a file there, and takes any failure for a no: GVfs and
 // KIO.
