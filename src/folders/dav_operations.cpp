@@ -364,9 +364,12 @@ Task<FolderResult<Target>> find_destination(RemoteFolder& folder, const DavSite&
                                             const DavRequest& request, Way& way) {
     const std::string* address = request.header("destination");
     if (!address) co_return std::unexpected(v1::InvalidName);
-    const std::string here = "http://" + site.host;
-    const std::size_t start = address->starts_with(here) ? here.size() : 0;
-    const auto path = parse_dav_path(std::string_view(*address).substr(start), site.token);
+    std::string_view target = *address;
+    for (const std::string_view scheme : {"http://", "webdav://"}) {  // the latter as KIO 6 has it
+        const std::string here = std::string(scheme) + site.host;
+        if (target.starts_with(here)) target.remove_prefix(here.size());
+    }
+    const auto path = parse_dav_path(target, site.token);
     if (!path) co_return std::unexpected(v1::AccessDenied);
     co_return co_await find_target(folder, turns, *path, way);
 }

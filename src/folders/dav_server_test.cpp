@@ -101,7 +101,8 @@ TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
     EXPECT_EQ(folder_.text("d"), "new");
     EXPECT_EQ(status("MOVE /c" + destination), "204 No Content");
     EXPECT_EQ(folder_.text("d"), "c");
-    EXPECT_EQ(status("COPY /New/d|Destination: /" + std::string(kToken) + "/New/e"), "201 Created");
+    EXPECT_EQ(status("COPY /New/d|Destination: webdav://" + host() + "/" + std::string(kToken) + "/New/e"),
+              "201 Created");
     EXPECT_EQ(status("COPY /Yaz/a<b&c.txt" + destination + "\r\nOverwrite: F"), "412 Precondition Failed");
     EXPECT_EQ(folder_.text("d"), "c");
     EXPECT_EQ(folder_.text("e"), "c");
