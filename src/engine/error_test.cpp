@@ -70,7 +70,7 @@ TEST(EngineError, KeepsIdentifiersFromBeingGuessed) {
 
 TEST(EngineError, TakesUnknownFolderCodesForAFaultOfThePeer) {
     EXPECT_TRUE(files::checked(0));
-    EXPECT_EQ(files::checked(22).error(), v1::FolderError::IoError);
+    for (const int code : {19, 22}) EXPECT_EQ(files::checked(code).error(), v1::FolderError::IoError);
     for (const int code : {23, -1}) EXPECT_EQ(files::checked(code).error(), v1::FolderError::ProtocolError);
 }
 

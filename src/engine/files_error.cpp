@@ -27,6 +27,7 @@ EngineResult<std::string> random_id(const RandomSource& source) {
 
 Result<void, v1::FolderError> checked(std::int32_t code) {
     if (code == v1::FolderError::None) return {};
+    if (code == v1::FolderError::Cancelled) return std::unexpected(v1::FolderError::IoError);
     return std::unexpected(v1::FolderError_IsValid(code) ? static_cast<v1::FolderError>(code)
                                                          : v1::FolderError::ProtocolError);
 }

@@ -61,7 +61,8 @@ using EngineResult = Result<T, EngineError>;
 // Names a terminal session or a mounted folder. What a peer sends is checked with is_opaque_id.
 EngineResult<std::string> random_id(const RandomSource& source = system_random);
 
-// What a peer's answer says of a folder: a code that nobody knows is a ProtocolError.
+// What a peer's answer says of a folder: a code that nobody knows is a ProtocolError. Cancelled is an
+// IoError: here it means that whoever asked has gone, and needs no answer.
 Result<void, v1::FolderError> checked(std::int32_t code);
 
 }  // namespace pelisto::engine::files
