@@ -89,7 +89,7 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
         const auto* listed = std::get_if<0>(&first);
         if (!listed) co_return std::unexpected(v1::Cancelled);
         if (!*listed) co_return std::unexpected(listed->error());
-        site.folders->known.list(request.program(), request.path, entries);
+        site.folders->known.list(request.program(), request.path, entries, has_windows(request));
     }
     co_return DavReply{.status = "207 Multi-Status",
                        .headers = "Content-Type: application/xml; charset=utf-8\r\n",

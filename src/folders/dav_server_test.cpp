@@ -641,6 +641,14 @@ TEST_F(DavServerTest, KeepsWhatOnlyAnotherWindowHasSeen) {
     EXPECT_EQ(status("MOVE /Kamera/a" + kAsKde + "\r\nDestination: /" + std::string(kToken) + "/Kamera/b"),
               "201 Created");
     EXPECT_EQ(status(remove), "204 No Content") << "with what only got another name";
+
+    const std::string as_rclone = "|User-Agent: rclone/v1.60.1";
+    folder_.add("Kamera", "a", "");
+    status("PROPFIND /Kamera" + as_rclone + "\r\nDepth: 1");
+    EXPECT_EQ(status("DELETE /Kamera/a" + as_rclone), "204 No Content");
+    folder_.add("Kamera", "photo", "");
+    status("PROPFIND /Kamera" + as_rclone + "\r\nDepth: 1");
+    EXPECT_EQ(status("DELETE /Kamera" + as_rclone), "204 No Content") << "who has just looked means it";
 }
 
 TEST_F(DavServerTest, RefusesOnlyOnceToRemoveAFolder) {

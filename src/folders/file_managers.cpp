@@ -61,6 +61,10 @@ bool takes_any_end_for_whole(const DavRequest& request) {
     return is_kio(request) && !is_kio_5(request);
 }
 
+bool has_windows(const DavRequest& request) {
+    return is_kio(request);
+}
+
 bool takes_failure_for_no(const DavRequest& request) {
     return is_gvfs(request) || is_kio(request);
 }

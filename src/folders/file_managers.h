@@ -36,4 +36,7 @@ bool takes_any_end_for_whole(const DavRequest& request);
 // KIO.
 bool takes_failure_for_no(const DavRequest& request);
 
+// Whose windows all have one name, and remove a folder without another look into it: KIO.
+bool has_windows(const DavRequest& request);
+
 }  // namespace pelisto::folders

@@ -22,9 +22,10 @@ auto within(auto& folders, const std::string& program, const DavPath& path) {
 
 }  // namespace
 
-void KnownEntries::list(const std::string& program, const DavPath& folder, std::size_t entries) {
+void KnownEntries::list(const std::string& program, const DavPath& folder, std::size_t entries,
+                        bool has_windows) {
     Folder& known = folders_[{program, folder}];
-    const bool goes_on = known.removal && known.refused.empty() &&
+    const bool goes_on = has_windows && known.removal && known.refused.empty() &&
                          async::MonoClock::now() - known.removal->latest < kLongestCopy;
     known = {.entries = entries, .age = ++lists_, .removal = goes_on ? known.removal : std::nullopt};
     if (folders_.size() <= kMostFolders) return;

@@ -20,7 +20,8 @@ namespace pelisto::folders {
 // than its remover knows of. Who removes a full folder means all of it.
 class KnownEntries {
 public:
-    void list(const std::string& program, const DavPath& folder, std::size_t entries);
+    // Whoever has windows may have listed it in another one than that which empties it.
+    void list(const std::string& program, const DavPath& folder, std::size_t entries, bool has_windows);
 
     // Single entries, by that program.
     void add(const std::string& program, const DavPath& entry);
