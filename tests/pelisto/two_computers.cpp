@@ -57,10 +57,11 @@ ShellServer::ShellServer(std::string_view own_address) : address(own_address) {
                              "ssh-keygen -q -t ed25519 -N '' -f person && "
                              "{ [ $(id -u) != 0 ] || mkdir -p /run/sshd; }";
     EXPECT_EQ(std::system(keys.c_str()), 0);
+    // What the shell of whoever runs the test does when it starts, and may say then, is in their own home.
     EXPECT_TRUE(create_file(folder_ / "configuration",
                             "ListenAddress " + address + ":2222\nHostKey " + folder +
-                                "/host\nAuthorizedKeysFile " + folder +
-                                "/person.pub\nPidFile none\nStrictModes no\nSubsystem sftp internal-sftp\n"));
+                                "/host\nAuthorizedKeysFile " + folder + "/person.pub\nSetEnv HOME=" + folder +
+                                "\nPidFile none\nStrictModes no\nSubsystem sftp internal-sftp\n"));
     process_.emplace(platform::Child::start("/usr/sbin/sshd",
                                             {"-D", "-E", folder + "/log", "-f", folder + "/configuration"})
                          .value());
