@@ -31,7 +31,7 @@ using asio::ip::tcp;
 
 constexpr auto kWithError = asio::as_tuple(asio::use_awaitable);
 
-// Knows one name, and does not answer for it until it is told to.
+// Does not answer for silent.example until it is told to; here.example is this machine.
 struct NameServer {
     std::atomic<int> asked = 0;
     std::counting_semaphore<> answers{0};
@@ -253,7 +253,7 @@ async::Task<> check_certificates(const Identity& identity) {
     const async::Loop::HoldClock hold;  // the name is looked up on a thread of its own
     Scene scene({{kHi}, {kHi}, {kHi}}, &identity);
     const auto trusting = http_client(identity.certificate);
-    const Url by_name = scene.server->url("/", "localhost");
+    const Url by_name = scene.server->url("/", "here.example");
     EXPECT_EQ(co_await ask(trusting, get(by_name)), "200 hi");
     EXPECT_EQ(co_await ask(scene.http, get(by_name)), "NetworkUnavailable") << "nobody vouches for it";
     EXPECT_EQ(co_await ask(trusting, get(scene.server->url())), "NetworkUnavailable")
@@ -262,7 +262,7 @@ async::Task<> check_certificates(const Identity& identity) {
 }
 
 TEST(HttpClient, TalksOnlyToServersThatProveTheirName) {
-    play(check_certificates(identity_of("DNS:localhost")));
+    play(check_certificates(identity_of("DNS:here.example")));
 }
 
 async::Task<> ask_a_silent_name_server() {
@@ -300,6 +300,7 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
         name_server.answers.acquire();
         return EAI_NONAME;
     }
+    if (name == std::string_view("here.example")) name = "127.0.0.1";
     static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
     return system(name, service, hints, found);
 }
