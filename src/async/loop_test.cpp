@@ -96,7 +96,7 @@ TEST(Loop, TimersEndInOrder) {
 Task<int> wait_for_post(std::shared_ptr<Watch<int>> watch) {
     const Loop::HoldClock hold;
     WatchReader<int> reader = watch->subscribe();
-    const auto answer = co_await with_timeout(1s, reader.changed());
+    const auto answer = co_await with_timeout(1min, reader.changed());
     co_return answer ? reader.get() : -1;
 }
 

@@ -17,12 +17,12 @@ public:
 
     ::testing::AssertionResult sees(const QString& text) {
         QCoreApplication::sendPostedEvents();  // or it is still the page before the last click
-        if (QTest::qWaitFor([&] { return find(text) != nullptr; }, 10'000))
+        if (QTest::qWaitFor([&] { return find(text) != nullptr; }, kPatience))
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure() << "nothing says " << text.toStdString();
     }
     ::testing::AssertionResult misses(const QString& text) {
-        if (QTest::qWaitFor([&] { return find(text, true) == nullptr; }, 10'000))
+        if (QTest::qWaitFor([&] { return find(text, true) == nullptr; }, kPatience))
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure() << "something still says " << text.toStdString();
     }
@@ -54,16 +54,20 @@ public:
     // Gives the device that is shown another name.
     void rename(const QString& name) {
         click("Adı düzenle");
-        ASSERT_TRUE(QTest::qWaitFor([] {
-            const QWidget* focused = QApplication::focusWidget();
-            return focused && focused->objectName() == kDeviceNameField;
-        }));
+        ASSERT_TRUE(QTest::qWaitFor(
+            [] {
+                const QWidget* focused = QApplication::focusWidget();
+                return focused && focused->objectName() == kDeviceNameField;
+            },
+            kPatience));
         QTest::keySequence(QApplication::focusWidget(), QKeySequence::SelectAll);
         QTest::keyClicks(QApplication::focusWidget(), name);
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     }
 
 private:
+    static constexpr int kPatience = 60'000;  // milliseconds, for a machine that has much else to do
+
     // What says just that, or begins with it, or says it among other things.
     QWidget* find(const QString& text, bool also_disabled = false) {
         QWidget* found = nullptr;

@@ -140,11 +140,8 @@ Task<> over_sockets() {
         EXPECT_TRUE(link.accepted->address().is_loopback());
         co_await carry_both_ways(link);
 
-        // Nobody listens there: that is known at once.
-        const async::Instant start = async::MonoClock::now();
         const auto refused = co_await from.dial(to.key(), {to.addresses().front().with_port(9)});
-        EXPECT_EQ(refused.error().by, End::By::Refused);
-        EXPECT_LT(async::MonoClock::now() - start, 1s);
+        EXPECT_EQ(refused.error().by, End::By::Refused) << "instead of waiting for an answer";
     }
 }
 

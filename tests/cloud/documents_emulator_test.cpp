@@ -78,6 +78,7 @@ struct Network final : HttpTransport {
         if (!has_transactions && request.url.target().ends_with(":beginTransaction")) {
             co_return HttpResponse{.status = 403, .body = R"({"error":{"status":"PERMISSION_DENIED"}})"};
         }
+        request.limit = std::chrono::minutes(5);  // it may be slow to warm up
         co_return co_await client->send(std::move(request));
     }
 
@@ -146,12 +147,13 @@ Task<> run_the_repository(Account account) {
     EXPECT_EQ(failure_of(co_await append_battery_sample(desk, sample)), "");
     EXPECT_TRUE((co_await latest_battery_sample(desk, accessory_id(1))).value());
 
+    const Timestamp sent = async::utc_now();
     const model::FleetCommand ring{"ring",
                                    {.type = model::CommandType::Ring,
                                     .from = device_id(1),
                                     .to = device_id(2),
-                                    .created_at = now,
-                                    .expire_at = now + std::chrono::minutes(1)}};
+                                    .created_at = sent,
+                                    .expire_at = sent + std::chrono::minutes(1)}};
     EXPECT_EQ(failure_of(co_await send_command(desk, ring)), "");
     auto commands = commands_for(account.device(2), device_id(2));
     const auto listed = co_await commands.next();

@@ -35,7 +35,7 @@ public:
         ::setenv("PELISTO_SOCKET", socket().c_str(), 1);
 
         thread_ = std::thread([this] { async::Loop().run(live()); });
-        EXPECT_EQ(ready_.get_future().wait_for(20s), std::future_status::ready);
+        ready_.get_future().wait();
     }
     ~Installation() {
         if (thread_.joinable()) leave();

@@ -87,6 +87,7 @@ Task<> send_past_one_that_is_gone() {
     from->send({address("10.77.0.9:9"), bytes, bytes.size()});
     co_await from->readable();
     from->send({to->addresses().front(), bytes, bytes.size()});
+    co_await to->readable();
     EXPECT_TRUE(to->receive());
 }
 
