@@ -50,16 +50,37 @@ protected:
         }
         return send_raw(head + "\r\n" + body);
     }
+    // For an answer that takes time.
+    std::string late_status(const std::string& request, const std::string& body = {}) {
+        still_.reset();
+        std::string answer = status(request, body);
+        still_.emplace();
+        return answer;
+    }
     std::string send_raw(std::string text) { return loop_.run(testing::ask(connect(), std::move(text))); }
     std::string status(const std::string& request, const std::string& body = {}) {
         return status_of(send(request, body));
     }
-    static Task<> wait(Duration time) { co_await async::sleep(time); }
+    void take(async::LineStream& client, std::ptrdiff_t size) {
+        Bytes piece(1 << 20);
+        while (size > 0) {
+            const std::ptrdiff_t count = loop_.run(client.read_some(piece));
+            ASSERT_GT(count, 0);
+            size -= count;
+        }
+    }
+    Task<> wait(Duration time) {
+        still_.reset();
+        co_await async::sleep(time);
+        still_.emplace();
+    }
     static std::string status_of(const std::string& answer) {
         return answer.empty() ? "" : answer.substr(9, answer.find('\r') - 9);
     }
 
     async::Loop loop_{async::Loop::Time::Virtual};
+    // Time passes only where a test says so: the system may need a while for what is under way.
+    std::optional<async::Loop::HoldClock> still_{std::in_place};
     std::shared_ptr<testing::MemoryFolder> shown_ = std::make_shared<testing::MemoryFolder>();
     testing::MemoryFolder& folder_ = *shown_;
     std::shared_ptr<DavWriter> writer_ = std::make_shared<DavWriter>("this computer");
@@ -346,8 +367,10 @@ TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
 TEST_F(DavServerTest, OutlivesItsClients) {
     serve();
     folder_.add("", "a", std::string(64 << 20, 'x'));
+    still_.reset();
     EXPECT_EQ(send_raw(""), "");
     EXPECT_EQ(async::MonoClock::now() - async::Instant(), 5s);
+    still_.emplace();
     const std::string rest =
         " /" + std::string(kToken) + "/a HTTP/1.1\r\nHost: " + host() + "\r\nContent-Length: 10\r\n\r\n12345";
     for (const auto& [method, longest] : {std::pair("GET"s, Duration(1h)), {"PUT"s, 2min}}) {
@@ -380,15 +403,10 @@ TEST_F(DavServerTest, HasTimeForThoseWhoAreSlow) {
     loop_.run(reader.write("GET " + address + "\r\n"));
     loop_.run(writer.write("PUT " + address + "Content-Length: 5\r\n\r\n"));
     EXPECT_EQ(status("HEAD /a"), "200 OK");
-    Bytes piece(1 << 20);
     for (const std::string_view byte : {"1", "2", "3", "4"}) {
         loop_.run(wait(119s));
         EXPECT_TRUE(loop_.run(writer.write(byte)));
-        for (std::ptrdiff_t left = 8 << 20; left > 0;) {
-            const std::ptrdiff_t size = loop_.run(reader.read_some(piece));
-            ASSERT_GT(size, 0);
-            left -= size;
-        }
+        take(reader, 8 << 20);
     }
     EXPECT_TRUE(loop_.run(testing::ask(std::move(reader), "")).ends_with("xx"));
     EXPECT_EQ(status_of(loop_.run(testing::ask(std::move(writer), "5"))), "204 No Content");
@@ -407,10 +425,9 @@ TEST_F(DavServerTest, LetsFilmsPauseWhileThereIsRoom) {
                                        "\r\n\r\n"));
         loop_.run(wait(1s));
     }
-    Bytes piece(1 << 20);
-    loop_.run(players[0].read_some(piece));  // goes on, so that the next one has paused for longer
+    take(players[0], 1 << 20);  // goes on, so that the next one has paused for longer
     const async::Instant start = async::MonoClock::now();
-    EXPECT_EQ(status("HEAD /film"), "200 OK");
+    EXPECT_EQ(late_status("HEAD /film"), "200 OK");
     EXPECT_EQ(async::MonoClock::now() - start, 105s);
     EXPECT_EQ(status("HEAD /film"), "200 OK");
     EXPECT_EQ(async::MonoClock::now() - start, 105s);
@@ -456,7 +473,7 @@ TEST_F(DavServerTest, KeepsNoPlaceForStrangers) {
             loop_.run(strangers.back().write(head + rest));
         }
         const async::Instant start = async::MonoClock::now();
-        EXPECT_EQ(status("PROPFIND /"), "207 Multi-Status");
+        EXPECT_EQ(late_status("PROPFIND /"), "207 Multi-Status");
         EXPECT_LE(async::MonoClock::now() - start, 1s);
     }
 }
@@ -469,7 +486,7 @@ TEST_F(DavServerTest, SavesBesideThoseWhoReadTheFolder) {
         "PROPFIND /" + std::string(kToken) + "/Yaz HTTP/1.1\r\nHost: " + host() + "\r\nDepth: 1\r\n\r\n";
     const auto time_of = [&](const std::string& request) {
         const async::Instant start = async::MonoClock::now();
-        EXPECT_EQ(status(request, "new"), "204 No Content");
+        EXPECT_EQ(late_status(request, "new"), "204 No Content");
         return async::MonoClock::now() - start;
     };
     std::vector<async::Running<std::string>> readers;
@@ -484,6 +501,7 @@ TEST_F(DavServerTest, SavesBesideThoseWhoReadTheFolder) {
     for (int i = 0; i < 10; ++i) readers.push_back(async::start(ask_later(i * 10s, server_->port(), list)));
     loop_.run(wait(1s));
     EXPECT_EQ(time_of("PUT /Yaz/a"), 89s) << "since a file is begun and then put into its place";
+    loop_.run(wait(10min));
     for (auto& reader : readers) {
         EXPECT_EQ(
             status_of(loop_.run([](auto& last) -> Task<std::string> { co_return co_await last; }(reader))),
