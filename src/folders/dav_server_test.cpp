@@ -222,6 +222,7 @@ TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
         const auto answer = co_await async::with_timeout(10h, testing::ask(std::move(client), request));
         co_return answer.has_value();
     };
+    still_.reset();
     EXPECT_FALSE(loop_.run(ask_for_long(connect(), get)));
     EXPECT_TRUE(folder_.open_files.empty());
 }
