@@ -125,7 +125,7 @@ Task<> fail_to_send() {
         {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 10, true},  // while nothing is stored yet
         {kDevices, "UNAVAILABLE", "NetworkUnavailable", 503, 1, false},
         {kDevices, "", "NetworkUnavailable", 200, 1, false},
-        {kDevices, "INVALID_ARGUMENT", "Unexpected", 400, 2, false},
+        {kDevices, "INVALID_ARGUMENT", "NetworkUnavailable", 400, 1, false},
         {kDevices, "PERMISSION_DENIED", "NetworkUnavailable", 403, 2, false},
         {kRead, "", "NetworkUnavailable", 200, 1, false},
         {kCommit, "ABORTED", "Conflict", 409, 5, false},

@@ -108,8 +108,10 @@ public:
         return (*unreadable_)[std::string(collection)];
     }
 
-    // Whether the latest list of the account's devices had this one.
-    bool& is_listed() const { return *is_listed_; }
+    // When its list last made sense. Nothing: not yet.
+    std::optional<async::Instant>& understood(const std::string& collection) const {
+        return (*understood_)[collection];
+    }
 
     FollowedAlerts& followed_alerts() const { return *followed_alerts_; }
 
@@ -193,7 +195,8 @@ private:
     model::DeviceId device_;
     std::shared_ptr<std::map<std::string, std::set<std::string>>> unreadable_ =
         std::make_shared<std::map<std::string, std::set<std::string>>>();
-    std::shared_ptr<bool> is_listed_ = std::make_shared<bool>(false);
+    std::shared_ptr<std::map<std::string, std::optional<async::Instant>>> understood_ =
+        std::make_shared<std::map<std::string, std::optional<async::Instant>>>();
     std::shared_ptr<FollowedAlerts> followed_alerts_ = std::make_shared<FollowedAlerts>();
 };
 

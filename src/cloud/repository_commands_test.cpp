@@ -89,9 +89,8 @@ Task<> follow_commands(TestFleet& fleet) {
 
     // Expired between two reads, which go on as before.
     EXPECT_EQ(co_await next(commands), "12 s: a 0");
-    fleet.cloud().reachable = false;
+    fleet.cloud().refuse("POST documents/apps/pelisto/users/ada:runQuery", 404, "NOT_FOUND");
     EXPECT_EQ(co_await next(commands), "15 s: NetworkUnavailable");
-    fleet.cloud().reachable = true;
 
     EXPECT_TRUE(co_await delete_command(fleet.device(2), "a"));
     EXPECT_EQ(co_await next(commands), "20 s: 0");

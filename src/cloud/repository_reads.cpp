@@ -1,6 +1,5 @@
 #include "cloud/repository_reads.h"
 
-#include "base/log.h"
 #include "cloud/repository_watch.h"
 
 #include <algorithm>
@@ -20,7 +19,7 @@ using model::SourceId;
 template <class T>
 using Reader = CloudResult<T> (Document::*)(std::string_view id) const;
 
-constexpr Duration kSecondLook = std::chrono::seconds(1);
+constexpr Duration kPatience = std::chrono::minutes(1);
 
 template <class T>
 async::Task<CloudResult<std::vector<T>>> read_once(FirestoreFleetRepository repository, std::uint64_t epoch,
@@ -31,38 +30,30 @@ async::Task<CloudResult<std::vector<T>>> read_once(FirestoreFleetRepository repo
     co_return decode_list<T>(repository, *listed, path, read);
 }
 
-// Of a list that everybody may read, and that is there even if it is empty.
-bool makes_sense(const CloudFailure& failure) {
-    return failure != CloudFailure::NotFound && failure != CloudFailure::InvalidData &&
-           failure != CloudFailure::Unexpected;
+// No device leaves the list that it has been in: one that is put out is revoked.
+bool makes_sense(const FirestoreFleetRepository& repository, const std::vector<DeviceRecord>& devices) {
+    return std::ranges::count(devices, repository.device(), &DeviceRecord::id) > 0;
 }
-
 template <class T>
 bool makes_sense(const FirestoreFleetRepository&, const std::vector<T>&) {
     return true;
 }
 
-// No device leaves the list that it has been in: one that is put out is revoked.
-bool makes_sense(const FirestoreFleetRepository& repository, const std::vector<DeviceRecord>& devices) {
-    const bool is_listed = std::ranges::count(devices, repository.device(), &DeviceRecord::id) > 0;
-    if (!std::exchange(repository.is_listed(), is_listed) || is_listed) return true;
-    log::warn("pelisto_cloud::repository", "This device is missing from the account's list");
-    return false;
-}
-
 // These lists are read thousands of times a day, and all that works for the account hangs on each answer. So
-// one without sense counts only if the next one has none either.
+// once a list has made sense, nonsense in its place is an outage for a minute.
 template <class T>
 async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepository repository,
                                                          std::uint64_t epoch, std::string name,
                                                          Reader<T> read) {
-    const std::string path = repository.firestore().collection(name);
-    for (bool is_second = false;; is_second = true) {
-        auto list = co_await read_once(repository, epoch, path, read);
-        const bool counts = list ? makes_sense(repository, *list) : makes_sense(list.error());
-        if (counts || is_second) co_return list;
-        co_await async::sleep(kSecondLook);
+    auto list = co_await read_once(repository, epoch, repository.firestore().collection(name), read);
+    std::optional<async::Instant>& understood = repository.understood(name);
+    const async::Instant now = async::MonoClock::now();
+    if (list ? makes_sense(repository, *list) : understood && !is_nonsense(list.error())) {
+        understood = now;
+    } else if (understood && now - *understood < kPatience) {
+        co_return std::unexpected(CloudFailure::NetworkUnavailable);
     }
+    co_return list;
 }
 
 async::Task<CloudResult<std::vector<DeviceRecord>>> read_devices(FirestoreFleetRepository repository,

@@ -53,14 +53,13 @@ Task<> skip_malformed_documents(TestFleet& fleet) {
     EXPECT_THAT((co_await list_batteries(repository)).value(), IsEmpty());
 
     const std::string devices = repository.firestore().resource("apps/pelisto/users/ada/devices");
-    const std::string nonsense = R"({"documents":[5,{"fields":{}},{"name":"elsewhere/)" + model::digits(1) +
-                                 R"("},{"name":")" + devices + R"(/a/b"},{"name":")" + devices + R"(/"}]})";
-    for (int i = 0; i < 2; ++i) fleet.cloud().respond(kDevices, {.body = nonsense});
+    fleet.cloud().respond(
+        kDevices, {.body = R"({"documents":[5,{"fields":{}},{"name":"elsewhere/)" + model::digits(1) +
+                           R"("},{"name":")" + devices + R"(/a/b"},{"name":")" + devices + R"(/"}]})"});
     const LogCapture more;
-    EXPECT_THAT((co_await list_devices(repository)).value(), IsEmpty());
+    EXPECT_THAT((co_await list_devices(fleet.device())).value(), IsEmpty());
     const auto malformed = HasSubstr(R"(Skipped malformed Firestore document envelope collection="devices")");
-    const auto missing = HasSubstr("This device is missing from the account's list");
-    EXPECT_THAT(more.lines(), ElementsAre(malformed, malformed, invalid, invalid, invalid, missing));
+    EXPECT_THAT(more.lines(), ElementsAre(malformed, malformed, invalid, invalid, invalid));
 }
 
 TEST(RepositoryReads, SkipWhatTheyCannotRead) {
@@ -144,13 +143,12 @@ Task<> follow_devices(TestFleet& fleet) {
 
     // The pause begins when somebody asks again.
     co_await async::sleep(20s);
-    fleet.put_fields("devices/" + model::digits(1), {});
+    fleet.put("devices/" + model::digits(1), model::DeviceFields{.name = "Masa", .app_version = "1"});
     const async::Instant asked = async::MonoClock::now();
-    EXPECT_EQ(told(co_await stream.next()), "0");
-    EXPECT_EQ(async::MonoClock::now() - asked, 5s + 1s) << "this device can't just be missing";
+    EXPECT_EQ(told(co_await stream.next()), "1");
+    EXPECT_EQ(async::MonoClock::now() - asked, 5s);
 
-    fleet.cloud().refuse(kDevices, 400, "INVALID_ARGUMENT", 2);
-    EXPECT_EQ(told(co_await stream.next()), "Unexpected");
+    co_await fleet.session().sign_out();
     EXPECT_EQ(told(co_await stream.next()), "end");
     EXPECT_EQ(told(co_await stream.next()), "end");
 }
@@ -160,21 +158,24 @@ TEST(RepositoryStreams, TellOnlyOfChanges) {
 }
 
 Task<> meet_nonsense(TestFleet& fleet) {
-    auto stream = devices(fleet.device());
-    co_await stream.next();
     for (const small_cloud::Response& nonsense : {small_cloud::Response{.status = 400, .body = "{}"},
                                                   {.status = 404, .body = "{}"},
                                                   {.status = 499, .body = "{}"},
                                                   {.body = "{\"documents\":[{"},
                                                   {.body = "{}"}}) {
-        fleet.cloud().respond(kDevices, nonsense);
-        EXPECT_FALSE(co_await async::with_timeout(16s, stream.next())) << nonsense.status << nonsense.body;
+        auto stream = devices(fleet.device());
+        co_await stream.next();
+        fleet.cloud().between = [&](const small_cloud::Request&) { return std::optional(nonsense); };
+        const async::Instant start = async::MonoClock::now();
+        std::string outcome = "NetworkUnavailable";
+        while (outcome == "NetworkUnavailable") outcome = told(co_await stream.next());
+        EXPECT_EQ(async::MonoClock::now() - start, 1min) << nonsense.status << nonsense.body;
+        EXPECT_NE(outcome, "2");
+        fleet.cloud().between = nullptr;
     }
-    for (int i = 0; i < 2; ++i) fleet.cloud().respond(kDevices, {.body = "{}"});
-    EXPECT_EQ(told(co_await stream.next()), "0") << "the account may have been deleted";
 }
 
-TEST(RepositoryStreams, PassOverOneAnswerWithoutSense) {
+TEST(RepositoryStreams, TakeNonsenseForAnOutageAtFirst) {
     play(meet_nonsense);
 }
 

@@ -19,6 +19,9 @@ namespace pelisto::cloud {
 
 inline constexpr Duration kPollInterval = std::chrono::seconds(5);
 
+// What no list gives that everybody may read, and that is there even if it is empty.
+bool is_nonsense(const CloudFailure& failure);
+
 // Hands each listed document and its identifier to `read`. Those that it refuses, or that don't belong into
 // the collection, are skipped, with a warning unless that was so the last time.
 void decode_each(const FirestoreFleetRepository& repository, const json::Value::Array& listed,

@@ -285,22 +285,30 @@ Task<> meet_nonsense(TestFleet& fleet) {
     co_await async::sleep(1min);
     auto health = desk.handle->health;
     health.get_and_mark();
-    for (const char* list : {"devices", "batteries", "alerts"}) {
-        fleet.cloud().refuse("GET documents/apps/pelisto/users/ada/" + std::string(list), 400, "ODD");
-        co_await async::sleep(10s);
-        EXPECT_FALSE(health.has_changed()) << list;
+    std::optional<small_cloud::Response> nonsense;
+    fleet.cloud().between = [&](const small_cloud::Request&) { return nonsense; };
+    for (const small_cloud::Response& each : {small_cloud::Response{.status = 400, .body = "{}"},
+                                              {.status = 404, .body = "{}"},
+                                              {.status = 499, .body = "{}"},
+                                              {.body = "[{"},
+                                              {.body = "{}"}}) {
+        nonsense = each;
+        co_await async::sleep(30s);
+        nonsense.reset();
+        co_await async::sleep(6s);
+        EXPECT_FALSE(health.has_changed()) << each.status << each.body;
+        EXPECT_EQ(desk.handle->view.get().devices.size(), 2) << each.status << each.body;
     }
 
-    fleet.cloud().between = [](const small_cloud::Request&) {
-        return std::optional(small_cloud::Response{.status = 400, .body = "{}"});
-    };
-    co_await async::sleep(10s);
+    nonsense = {.status = 400, .body = "{}"};
+    co_await async::sleep(70s);
     EXPECT_EQ(desk.state(), FleetHealth::Failed) << "one that goes on is told to the person";
-    fleet.cloud().between = nullptr;
+    nonsense.reset();
     co_await async::sleep(10s);
     EXPECT_EQ(desk.state(), FleetHealth::Running);
+    fleet.cloud().between = nullptr;
 }
-TEST(FleetEngine, GoesOnAfterOneAnswerWithoutSense) {
+TEST(FleetEngine, GoesOnWhereTheCloudTalksNonsense) {
     cloud::testing::play(meet_nonsense);
 }
 
