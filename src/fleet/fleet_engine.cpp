@@ -27,6 +27,7 @@ constexpr std::array<std::string_view, 5> kLabels{"stopped", "signed_out", "conn
 constexpr Duration kFirstRetry = seconds(1);
 constexpr Duration kLongestRetry = seconds(30);
 constexpr Duration kOfflineRetry = seconds(5);
+constexpr Duration kGoodRun = seconds(60);  // after which a failure counts as the first one
 
 using User = async::WatchReader<std::optional<cloud::SignedInUser>>;
 using Account = async::WatchReader<std::optional<std::string>>;
@@ -148,8 +149,10 @@ Task<> FleetEngine::run_user(std::string account, CancelToken stop) {
     Task<> changed = user_changed(std::move(stop), services_.auth->user(), account);
     async::Pauses pauses(workplace_.comeback, kFirstRetry, kLongestRetry);
     for (;;) {
+        const async::Instant start = async::MonoClock::now();
         EngineResult<void> ended = co_await run_session(account, false, changed);
         if (ended) co_return;
+        if (async::MonoClock::now() - start >= kGoodRun) pauses.reset();
         if (ended.error() == EngineError::LocalIdentityRevoked()) {
             const auto signed_out = co_await services_.auth->sign_out_epoch(epoch);
             if (signed_out) co_return set_health({.state = FleetHealth::SignedOut, .error = ended.error()});

@@ -300,12 +300,16 @@ Task<> meet_nonsense(TestFleet& fleet) {
         EXPECT_EQ(desk.handle->view.get().devices.size(), 2) << each.status << each.body;
     }
 
-    nonsense = {.status = 400, .body = "{}"};
-    co_await async::sleep(70s);
-    EXPECT_EQ(desk.state(), FleetHealth::Failed) << "one that goes on is told to the person";
-    nonsense.reset();
-    co_await async::sleep(10s);
-    EXPECT_EQ(desk.state(), FleetHealth::Running);
+    // One that goes on is told to the person. However often that happens, all is soon well again.
+    for (int i = 0; i < 6; ++i) {
+        nonsense = {.status = 400, .body = "{}"};
+        co_await async::sleep(70s);
+        EXPECT_EQ(desk.state(), FleetHealth::Failed);
+        nonsense.reset();
+        co_await async::sleep(10s);
+        EXPECT_EQ(desk.state(), FleetHealth::Running);
+        co_await async::sleep(1min);
+    }
     fleet.cloud().between = nullptr;
 }
 TEST(FleetEngine, GoesOnWhereTheCloudTalksNonsense) {
