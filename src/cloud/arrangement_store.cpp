@@ -7,6 +7,7 @@
 #include "cloud/repository_watch.h"
 
 #include <algorithm>
+#include <chrono>
 #include <set>
 #include <utility>
 
@@ -32,12 +33,15 @@ bool ends_session(const CloudFailure& failed) {
     return failed == CloudFailure::Unauthorized || failed == CloudFailure::InvalidRefreshToken;
 }
 
-// Whether the service has said no to the edits, so that they would never get through. Whatever else fails may
+// Whether the service has said no to the edits, so that they may never get through. Whatever else fails may
 // be over with the next try: a busy or garbled answer, a concurrent change, a locked keyring.
 bool is_refusal(const CloudFailure& failed) {
     return failed == CloudFailure::RuleDenied || failed == CloudFailure::NotFound ||
-           failed.kind == CloudFailure::InvalidInput;
+           failed == CloudFailure::Unexpected || failed.kind == CloudFailure::InvalidInput;
 }
+
+// In trouble it also says no to what it takes a moment later. What we find wrong ourselves needs no patience.
+constexpr Duration kPatience = std::chrono::minutes(1);
 
 }  // namespace
 
@@ -175,6 +179,8 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
     const auto forget_sent = [&] {
         state_.pending.erase(state_.pending.begin(), state_.pending.begin() + std::ssize(ops));
     };
+    const bool is_refused = devices && !written && is_refusal(written.error());
+    if (!is_refused) refused_since_.reset();
     if (written) {
         forget_sent();
         state_.revoked = std::move(revoked);
@@ -183,11 +189,16 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
         state_.landed = *written;
     } else if (written.error() == CloudFailure::NetworkUnavailable) {
         state_.offline = true;
-    } else if (is_refusal(written.error()) || (devices && written.error() == CloudFailure::Unexpected)) {
-        log::warn(kTarget, "Dropped arrangement changes the service refused",
-                  {{"error", written.error().debug_text()}});
-        forget_sent();
-        state_.diverged = written.error() != kNewerArrangement;
+    } else if (is_refused) {
+        const async::Instant now = async::MonoClock::now();
+        if (!refused_since_) refused_since_ = now;
+        if (written.error().kind == CloudFailure::InvalidInput || now - *refused_since_ >= kPatience) {
+            log::warn(kTarget, "Dropped arrangement changes the service refused",
+                      {{"error", written.error().debug_text()}});
+            forget_sent();
+            refused_since_.reset();
+            state_.diverged = written.error() != kNewerArrangement;
+        }
     }
     co_await persist();
     publish();

@@ -122,15 +122,16 @@ Task<> fail_to_send() {
         bool dropped;
     };
     const Case cases[] = {
-        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 10, true},  // while nothing is stored yet
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 20, true},  // while nothing is stored yet
         {kDevices, "UNAVAILABLE", "NetworkUnavailable", 503, 1, false},
         {kDevices, "", "NetworkUnavailable", 200, 1, false},
         {kDevices, "INVALID_ARGUMENT", "NetworkUnavailable", 400, 1, false},
         {kDevices, "PERMISSION_DENIED", "NetworkUnavailable", 403, 2, false},
         {kRead, "", "NetworkUnavailable", 200, 1, false},
         {kCommit, "ABORTED", "Conflict", 409, 5, false},
-        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 10, true},
-        {kCommit, "INVALID_ARGUMENT", "Unexpected", 400, 1, true},
+        {kCommit, "PERMISSION_DENIED", "RuleDenied", 403, 20, true},
+        {kCommit, "INVALID_ARGUMENT", "Unexpected", 400, 1, false},
+        {kCommit, "INVALID_ARGUMENT", "Unexpected", 400, 2, true},
     };
     int row = 0;
     for (const Case& each : cases) {
@@ -145,6 +146,11 @@ Task<> fail_to_send() {
 
         const std::string what = each.request + ' ' + each.expected;
         EXPECT_EQ(failure_of(co_await store->sync_now()), each.expected) << what;
+        if (each.dropped) {
+            EXPECT_EQ(store->view().pending.size(), 1) << what;
+            co_await async::sleep(1min);  // a refusal that stands
+            EXPECT_EQ(failure_of(co_await store->sync_now()), each.expected) << what;
+        }
         EXPECT_EQ(ada.stored(), before) << what;
         EXPECT_EQ(store->view().pending.size(), each.dropped ? 0 : 1) << what;
         EXPECT_EQ(store->view().status, each.dropped ? Diverged : Pending) << what;
