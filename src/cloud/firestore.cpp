@@ -335,6 +335,9 @@ async::Task<CloudResult<void>> Firestore::commit_writes(std::uint64_t epoch, jso
     body["writes"] = std::move(writes);
     const auto answer = co_await send(epoch, request("documents:commit", body));
     if (!answer) co_return std::unexpected(answer.error());
+    const auto done = read_json<json::Value>(*answer);
+    if (!done) co_return std::unexpected(done.error());
+    if (!done->find("commitTime")) co_return std::unexpected(CloudFailure::InvalidData);
     co_return CloudResult<void>();
 }
 

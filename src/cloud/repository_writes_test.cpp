@@ -314,6 +314,8 @@ Task<> revoke(TestFleet& fleet) {
     EXPECT_TRUE(co_await revoke_device_and_clean(repository, device_id(2)));
     EXPECT_THAT(fleet.stored("devices/" + model::digits(2)), HasSubstr(R"("revoked":{"booleanValue":true})"));
     fleet.cloud().respond(kCommit, {.body = "{}"});
+    EXPECT_EQ(failure_of(co_await revoke_device_and_clean(repository, device_id(2))), "InvalidData");
+    fleet.cloud().respond(kCommit, {.body = R"({"commitTime":"1970-01-01T00:00:00Z"})"});
     fleet.cloud().refuse(kCommit, 503, "UNAVAILABLE");
     EXPECT_TRUE(co_await revoke_device_and_clean(repository, device_id(2)));
     EXPECT_THAT(
