@@ -36,11 +36,15 @@ Task<EngineResult<void>> follow_alerts(AccountContext account,
     Published<std::vector<model::BatteryAlert>> published(watch);
     if (account.offline) co_await async::sleep_until(async::Instant::max());
     auto lists = cloud::alerts(account.repository);
+    EngineError failed = EngineError::Temporary("battery alert watch ended");
     while (auto list = co_await lists.next()) {
-        if (!*list) co_return std::unexpected(EngineError(list->error()));
-        published.set(**std::move(list));
+        if (*list) {
+            published.set(**std::move(list));
+        } else {
+            failed = EngineError(list->error());  // which may pass: then there are more
+        }
     }
-    co_return std::unexpected(EngineError::Temporary("battery alert watch ended"));
+    co_return std::unexpected(failed);
 }
 
 }  // namespace

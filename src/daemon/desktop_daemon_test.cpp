@@ -106,6 +106,12 @@ Task<> lose_the_cloud() {
     testing::Device device;
     bool& reachable = device.cloud.cloud.reachable;
     co_await device.cloud.sign_in();
+    const model::BatteryAlert alert{.source_id = model::SourceId::for_device(model::device_id(2)),
+                                    .raised_at = async::utc_now(),
+                                    .raised_by = model::device_id(2),
+                                    .expire_at = async::utc_now() + 24h};
+    device.cloud.cloud.documents.put("apps/pelisto/users/ada/alerts/" + alert.id(),
+                                     json::write_text(cloud::documents::encode(alert).value()).value());
     {
         const DaemonRun scene(device, session_of(device));
         for (int i = 0; i < 310; ++i) {
@@ -122,6 +128,7 @@ Task<> lose_the_cloud() {
         async::Loop::current().set_utc(async::utc_now() + 5h);
         co_await async::sleep(5s);
         EXPECT_NEAR(outage(scene).value(), 3625, 5) << "whatever the clock of this machine says";
+        EXPECT_EQ(scene.handle.document.get().desktop->fleet.alerts.size(), 1);
         reachable = true;
         co_await async::sleep(1min);
         EXPECT_EQ(outage(scene), std::nullopt);
