@@ -542,6 +542,22 @@ TEST(FleetEngine, DoesWhatItIsAskedFor) {
     cloud::testing::play(edit);
 }
 
+Task<> revoke(TestFleet& fleet) {
+    Desk desk(fleet);
+    co_await desk.start();
+    co_await async::sleep(5s);
+    EXPECT_TRUE(desk.handle->view.get().device(device_id(2)));
+    fleet.cloud().between = [](const small_cloud::Request& request) {
+        const bool is_hit = request.name.ends_with("/devices");
+        return is_hit ? std::optional(small_cloud::Response{.status = 503}) : std::nullopt;
+    };
+    EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RevokeDevice(device_id(2))));
+    EXPECT_FALSE(desk.handle->view.get().device(device_id(2)));
+}
+TEST(FleetEngine, PutsADeviceOutAtOnceWhereTheListCannotBeRead) {
+    cloud::testing::play(revoke);
+}
+
 Task<> be_revoked(TestFleet& fleet) {
     Desk desk(fleet);
     co_await desk.start();

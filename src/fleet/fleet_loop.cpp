@@ -272,13 +272,15 @@ Task<Ended> FleetLoop::handle(event::Edit request) {
     if (const auto* deleted = std::get_if<fleet_edit::DeleteAccessory>(&request.edit)) {
         publications_.remove(deleted->source);
     }
-    const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit);
-    if (revoked && revoked->device == account_.local.id) {
-        // Remembered, so that the next start knows it too.
-        auto devices = co_await cloud::list_devices(account_.repository);
-        if (devices) co_await apply_inventory(*std::move(devices), false);
-        request.done.send({});
-        co_return EngineError(EngineError::LocalIdentityRevoked());
+    if (const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit)) {
+        // It is out at once, whenever the list can be read again. And the next start knows it, too.
+        Devices devices = shown_.get();
+        for (DeviceRecord& each : devices) each.fields.revoked |= each.id == revoked->device;
+        co_await apply_inventory(std::move(devices), false);
+        if (revoked->device == account_.local.id) {
+            request.done.send({});
+            co_return EngineError(EngineError::LocalIdentityRevoked());
+        }
     }
     co_await refresh();
     request.done.send({});
