@@ -66,6 +66,12 @@ struct Mutation {
     DocumentChange change{};
 };
 
+// Whether the answers to who asks for a list make sense.
+struct ListSense {
+    bool is_known = false;                       // one has
+    std::optional<async::Instant> lost_since{};  // none has since
+};
+
 // The latest answer to those who follow the alerts, which they share (alerts in repository_reads.h).
 struct FollowedAlerts {
     async::Mutex asking{};
@@ -108,10 +114,7 @@ public:
         return (*unreadable_)[std::string(collection)];
     }
 
-    // When its list last made sense. Nothing: not yet.
-    std::optional<async::Instant>& understood(const std::string& collection) const {
-        return (*understood_)[collection];
-    }
+    ListSense& sense_of(const std::string& collection) const { return (*senses_)[collection]; }
 
     FollowedAlerts& followed_alerts() const { return *followed_alerts_; }
 
@@ -195,8 +198,8 @@ private:
     model::DeviceId device_;
     std::shared_ptr<std::map<std::string, std::set<std::string>>> unreadable_ =
         std::make_shared<std::map<std::string, std::set<std::string>>>();
-    std::shared_ptr<std::map<std::string, std::optional<async::Instant>>> understood_ =
-        std::make_shared<std::map<std::string, std::optional<async::Instant>>>();
+    std::shared_ptr<std::map<std::string, ListSense>> senses_ =
+        std::make_shared<std::map<std::string, ListSense>>();
     std::shared_ptr<FollowedAlerts> followed_alerts_ = std::make_shared<FollowedAlerts>();
 };
 

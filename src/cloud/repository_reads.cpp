@@ -20,6 +20,7 @@ template <class T>
 using Reader = CloudResult<T> (Document::*)(std::string_view id) const;
 
 constexpr Duration kPatience = std::chrono::minutes(1);
+constexpr Duration kOutage = std::chrono::seconds(10);
 
 template <class T>
 async::Task<CloudResult<std::vector<T>>> read_once(FirestoreFleetRepository repository, std::uint64_t epoch,
@@ -40,18 +41,23 @@ bool makes_sense(const FirestoreFleetRepository&, const std::vector<T>&) {
 }
 
 // These lists are read thousands of times a day, and all that works for the account hangs on each answer. So
-// once a list has made sense, nonsense in its place is an outage for a minute.
+// nonsense is an outage for a minute.
 template <class T>
 async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepository repository,
                                                          std::uint64_t epoch, std::string name,
                                                          Reader<T> read) {
     auto list = co_await read_once(repository, epoch, repository.firestore().collection(name), read);
-    std::optional<async::Instant>& understood = repository.understood(name);
+    ListSense& sense = repository.sense_of(name);
     const async::Instant now = async::MonoClock::now();
-    if (list ? makes_sense(repository, *list) : understood && !is_nonsense(list.error())) {
-        understood = now;
-    } else if (understood && now - *understood < kPatience) {
-        co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    const bool has_sense = list && makes_sense(repository, *list);
+    sense.is_known |= has_sense;
+    // A device that has just been signed in isn't in the list yet.
+    if (list ? sense.is_known && !has_sense : is_nonsense(list.error())) {
+        if (!sense.lost_since) sense.lost_since = now;
+        if (now - *sense.lost_since < kPatience) co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    } else {
+        const auto lost = std::exchange(sense.lost_since, std::nullopt);
+        if (list && lost && now - *lost > kOutage) repository.firestore().session().comeback().tell();
     }
     co_return list;
 }

@@ -163,15 +163,19 @@ Task<> meet_nonsense(TestFleet& fleet) {
                                                   {.status = 499, .body = "{}"},
                                                   {.body = "{\"documents\":[{"},
                                                   {.body = "{}"}}) {
-        auto stream = devices(fleet.device());
+        const FirestoreFleetRepository repository = fleet.device();
+        auto stream = devices(repository);
         co_await stream.next();
         fleet.cloud().between = [&](const small_cloud::Request&) { return std::optional(nonsense); };
         const async::Instant start = async::MonoClock::now();
         std::string outcome = "NetworkUnavailable";
         while (outcome == "NetworkUnavailable") outcome = told(co_await stream.next());
-        EXPECT_EQ(async::MonoClock::now() - start, 1min) << nonsense.status << nonsense.body;
+        EXPECT_EQ(async::MonoClock::now() - start, 5s + 1min) << nonsense.status << nonsense.body;
         EXPECT_NE(outcome, "2");
         fleet.cloud().between = nullptr;
+        auto back = fleet.session().comeback().subscribe();
+        co_await list_devices(repository);
+        EXPECT_TRUE(back.has_changed()) << "whoever waits needn't any more";
     }
 }
 

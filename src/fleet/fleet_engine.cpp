@@ -148,9 +148,11 @@ Task<> FleetEngine::run_user(std::string account, CancelToken stop) {
     const std::uint64_t epoch = services_.auth->epoch();
     Task<> changed = user_changed(std::move(stop), services_.auth->user(), account);
     async::Pauses pauses(workplace_.comeback, kFirstRetry, kLongestRetry);
+    // The same for all attempts, since it knows for how long the cloud has made no sense.
+    const auto repository = services_.repository_for_user(account);
     for (;;) {
         const async::Instant start = async::MonoClock::now();
-        EngineResult<void> ended = co_await run_session(account, false, changed);
+        EngineResult<void> ended = co_await run_session(account, repository, false, changed);
         if (ended) co_return;
         if (async::MonoClock::now() - start >= kGoodRun) pauses.reset();
         if (ended.error() == EngineError::LocalIdentityRevoked()) {
@@ -169,16 +171,17 @@ Task<EngineResult<void>> FleetEngine::run_offline(std::string account, CancelTok
     if (!repository) co_return std::unexpected(EngineError(repository.error()));
     Task<> changed =
         offline_account_changed(std::move(stop), services_.auth->user(), offline_account_, account);
-    const EngineResult<void> ended = co_await run_session(std::move(account), true, changed);
+    const EngineResult<void> ended = co_await run_session(std::move(account), repository, true, changed);
     if (ended) co_return ended;
     set_health({.state = FleetHealth::Failed, .error = ended.error()});
     co_await async::select_fair(changed, async::sleep(kOfflineRetry));
     co_return EngineResult<void>();
 }
 
-Task<EngineResult<void>> FleetEngine::run_session(std::string account, bool offline, Task<>& changed) {
+Task<EngineResult<void>> FleetEngine::run_session(
+    std::string account, cloud::CloudResult<cloud::FirestoreFleetRepository> repository, bool offline,
+    Task<>& changed) {
     set_health({.state = FleetHealth::Connecting});
-    auto repository = services_.repository_for_user(account);
     if (!repository) co_return std::unexpected(EngineError(repository.error()));
     co_return co_await serve_account(workplace_, {std::move(account), *std::move(repository), offline},
                                      changed, [this] { set_health({.state = FleetHealth::Running}); });

@@ -44,8 +44,9 @@ private:
 
     async::Task<> run_user(std::string account, async::CancelToken stop);
     async::Task<engine::EngineResult<void>> run_offline(std::string account, async::CancelToken stop);
-    async::Task<engine::EngineResult<void>> run_session(std::string account, bool offline,
-                                                        async::Task<>& changed);
+    async::Task<engine::EngineResult<void>> run_session(
+        std::string account, cloud::CloudResult<cloud::FirestoreFleetRepository> repository, bool offline,
+        async::Task<>& changed);
 
     const cloud::CloudServices services_;
     async::WatchReader<std::optional<std::string>> offline_account_;

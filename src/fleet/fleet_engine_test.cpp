@@ -280,13 +280,18 @@ TEST(FleetEngine, IsWholeAgainRightAfterAnOutage) {
 
 // Links, and all that goes through them, end with the session.
 Task<> meet_nonsense(TestFleet& fleet) {
+    std::optional nonsense(small_cloud::Response{.status = 404, .body = "{}"});
+    fleet.cloud().between = [&](const small_cloud::Request& request) {
+        return request.name.contains("documents") ? nonsense : std::nullopt;
+    };
     Desk desk(fleet);
     co_await desk.start();
+    co_await async::sleep(10s);
+    EXPECT_EQ(desk.state(), FleetHealth::Running) << "also where it begins so";
+    nonsense.reset();
     co_await async::sleep(1min);
     auto health = desk.handle->health;
     health.get_and_mark();
-    std::optional<small_cloud::Response> nonsense;
-    fleet.cloud().between = [&](const small_cloud::Request&) { return nonsense; };
     for (const small_cloud::Response& each : {small_cloud::Response{.status = 400, .body = "{}"},
                                               {.status = 404, .body = "{}"},
                                               {.status = 499, .body = "{}"},
