@@ -207,7 +207,12 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
 }
 
 async::Task<CloudResult<void>> ArrangementStore::fetch(bool after_flush) {
-    const auto stored = co_await read_arrangement(repository_, repository_.epoch());
+    auto stored = co_await read_arrangement(repository_, repository_.epoch());
+    if (stored && !stored->fields && state_.stored.fields) {
+        // Nobody removes it from an account. A cloud that finds nothing at all has no devices either.
+        const auto devices = co_await list_devices(repository_);
+        if (!devices) stored = std::unexpected(devices.error());
+    }
     if (stored) {
         state_.offline = false;
         if (!after_flush) state_.diverged = false;

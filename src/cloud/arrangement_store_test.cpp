@@ -74,6 +74,13 @@ Task<> edit_offline() {
     EXPECT_TRUE(co_await store->sync_now());
     EXPECT_EQ(store->view().status, Synced);
 
+    ada.cloud.between = [](const small_cloud::Request&) {
+        return std::optional(small_cloud::Response{.status = 404, .body = "{}"});
+    };
+    EXPECT_EQ(failure_of(co_await store->sync_now()), "NetworkUnavailable");
+    EXPECT_EQ(store->view().arrangement.tiles.size(), 2) << "nobody has cleared it";
+    ada.cloud.between = nullptr;
+
     ada.cloud.reachable = false;
     EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 0}}}));
     const auto abandoned = co_await async::select(store->edit({Place{kPhone, {1, 0}}}), async::yield());
