@@ -157,6 +157,7 @@ bool is_behind(int connection) {
 // Until the client leaves, or has its answer and says nothing more. GVfs reads none before it has sent all:
 // not even that a film is too large to be stored. However much that is, others have their turns meanwhile.
 Task<> take_rest(async::LineStream& client, int connection) {
+    ::shutdown(connection, SHUT_WR);
     Bytes piece(65'536);
     Duration gap = kSilence;
     for (bool stays = true; stays; co_await async::yield()) {
@@ -250,7 +251,9 @@ Task<Duration> DavServer::tell(async::LineStream& client, int descriptor) {
     const Duration patience = reply->is_for_stranger ? kSilence : kLongestPause;
     UnderWay sending(descriptor, reply->gzip.has_value());
     const Reader reader{client, offers_, reply->ends_only_whole};
+    const auto place = reader.is_never_left ? never_left_ : nullptr;
     sending.is_told = co_await send_reply(reader, *std::move(reply));
+    if (sending.is_told && reader.is_never_left) co_await take_rest(client, descriptor);
     co_return sending.is_told ? patience : Duration();
 }
 
@@ -262,14 +265,13 @@ Task<> DavServer::serve(async::Stream connection) {
 
     // From a client that hasn't read its answer yet, closing would take it: at once if something still comes,
     // else after some minutes.
-    ::shutdown(descriptor, SHUT_WR);
     const Offer offer(offers_);
     co_await async::select(take_rest(client, descriptor), offer.withdrawn(), async::sleep(patience));
 }
 
 // If nobody leaves, whoever has taken nothing for the longest time has to.
 Task<> DavServer::free_place(async::TaskSet<>& clients) {
-    while (clients.size() >= kMostClients) {
+    while (clients.size() >= kMostClients + static_cast<std::size_t>(never_left_.use_count() - 1)) {
         const async::Instant start = offers_.empty() ? async::MonoClock::now() : offers_.front().start;
         const auto first = co_await async::select(clients.next(), async::sleep_until(start + kSurePause));
         if (first.index() == 0 || offers_.empty() || offers_.front().start != start) continue;

@@ -61,6 +61,10 @@ private:
     std::weak_ptr<RemoteFolder> folder_;
     DavTurns turns_;
     std::list<DavOffer> offers_;  // in the order in which they were made
+
+    // Each client that is never left holds a copy, so that the copies count them: they may stay for ever, and
+    // take no place from others.
+    std::shared_ptr<const int> never_left_ = std::make_shared<int>();
     UnansweredQuestions questions_;
 };
 

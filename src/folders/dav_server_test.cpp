@@ -217,6 +217,15 @@ TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
     loop_.run(wait(10h));
     EXPECT_TRUE(loop_.run(testing::ask(std::move(paused), "")).ends_with("\r\n\r\n" + film));
 
+    // The system drops what it still has for a client some minutes after the connection is closed here.
+    folder_.add("", "photo", std::string(200'000, 'x'));
+    async::LineStream nearly_done = connect();
+    loop_.run(nearly_done.write("GET /" + std::string(kToken) + "/photo" + get.substr(get.find(" HTTP"))));
+    loop_.run(wait(10h));
+    EXPECT_TRUE(loop_.run(nearly_done.write("is anybody there?")));
+    loop_.run(wait(1s));
+    EXPECT_THAT(loop_.run(testing::ask(std::move(nearly_done), "")), StartsWith("HTTP/1.1 200"));
+
     folder_.trouble = [asked = 0]() mutable { return ++asked == 5 ? v1::Timeout : v1::None; };
     const auto ask_for_long = [](async::LineStream client, std::string request) -> Task<bool> {
         const auto answer = co_await async::with_timeout(10h, testing::ask(std::move(client), request));
@@ -225,6 +234,17 @@ TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
     still_.reset();
     EXPECT_FALSE(loop_.run(ask_for_long(connect(), get)));
     EXPECT_TRUE(folder_.open_files.empty());
+    folder_.trouble = nullptr;
+
+    // Some stay when their window has gone, and nobody else is to wait for them.
+    std::vector<async::LineStream> staying;
+    for (int i = 0; i < 16; ++i) {
+        staying.push_back(connect());
+        loop_.run(staying.back().write(get));
+        loop_.run(wait(1s));
+    }
+    still_.reset();
+    EXPECT_TRUE(loop_.run(ask_for_long(connect(), "HEAD" + get.substr(3))));
 }
 
 // Whose disk is slow has much of the file still to read.
