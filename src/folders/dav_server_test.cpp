@@ -681,6 +681,14 @@ TEST_F(DavServerTest, KeepsWhatOnlyAnotherWindowHasSeen) {
               "201 Created");
     EXPECT_EQ(status(remove), "204 No Content") << "with what only got another name";
 
+    folder_.add("Kamera", "letter", "");
+    status(look);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(status("PUT /Kamera/lock" + kAsKde), "201 Created");
+        EXPECT_EQ(status("DELETE /Kamera/lock" + kAsKde), "204 No Content");
+    }
+    EXPECT_EQ(status(remove), "204 No Content") << "with a letter that was only open";
+
     const std::string as_rclone = "|User-Agent: rclone/v1.60.1";
     folder_.add("Kamera", "a", "");
     status("PROPFIND /Kamera" + as_rclone + "\r\nDepth: 1");

@@ -34,7 +34,10 @@ void KnownEntries::list(const std::string& program, const DavPath& folder, std::
 
 void KnownEntries::add(const std::string& program, const DavPath& entry) {
     forget(program, entry);
-    if (Folder* folder = find_parent(program, entry)) ++folder->entries;
+    Folder* folder = find_parent(program, entry);
+    if (!folder) return;
+    ++folder->entries;
+    if (folder->removal) folder->removal->added.insert(entry.back());
 }
 
 void KnownEntries::remove(const std::string& program, const DavPath& entry) {
@@ -43,9 +46,8 @@ void KnownEntries::remove(const std::string& program, const DavPath& entry) {
     if (!folder) return;
     Removal& removal = folder->removal ? *folder->removal : folder->removal.emplace(folder->entries);
     removal.latest = async::MonoClock::now();
-    for (std::size_t* count : {&removal.left, &folder->entries}) {
-        if (*count > 0) --*count;
-    }
+    if (removal.added.erase(entry.back()) == 0 && removal.left > 0) --removal.left;
+    if (folder->entries > 0) --folder->entries;
 }
 
 std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::string& program,

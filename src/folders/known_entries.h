@@ -37,7 +37,8 @@ private:
     // It goes on while the program lists the folder or adds to it: that may be another window, in which the
     // person looks at what the first one moves away.
     struct Removal {
-        std::size_t left = 0;  // of the entries that were known when it began
+        std::size_t left = 0;           // of the entries that were known when it began
+        std::set<std::string> added{};  // since, by the program
         async::Instant latest{};
     };
     struct Folder {
