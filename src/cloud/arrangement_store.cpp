@@ -7,7 +7,6 @@
 #include "cloud/repository_watch.h"
 
 #include <algorithm>
-#include <chrono>
 #include <set>
 #include <utility>
 
@@ -39,9 +38,6 @@ bool is_refusal(const CloudFailure& failed) {
     return failed == CloudFailure::RuleDenied || failed == CloudFailure::NotFound ||
            failed == CloudFailure::Unexpected || failed.kind == CloudFailure::InvalidInput;
 }
-
-// In trouble it also says no to what it takes a moment later. What we find wrong ourselves needs no patience.
-constexpr Duration kPatience = std::chrono::minutes(1);
 
 }  // namespace
 
@@ -192,7 +188,9 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
     } else if (is_refused) {
         const async::Instant now = async::MonoClock::now();
         if (!refused_since_) refused_since_ = now;
-        if (written.error().kind == CloudFailure::InvalidInput || now - *refused_since_ >= kPatience) {
+        // What we find wrong ourselves is no trouble of the cloud's.
+        const bool is_our_own = written.error().kind == CloudFailure::InvalidInput;
+        if (is_our_own || now - *refused_since_ >= kLongestTrouble) {
             log::warn(kTarget, "Dropped arrangement changes the service refused",
                       {{"error", written.error().debug_text()}});
             forget_sent();

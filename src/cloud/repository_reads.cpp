@@ -19,8 +19,7 @@ using model::SourceId;
 template <class T>
 using Reader = CloudResult<T> (Document::*)(std::string_view id) const;
 
-constexpr Duration kPatience = std::chrono::minutes(1);
-constexpr Duration kOutage = std::chrono::seconds(10);
+constexpr Duration kOutage = std::chrono::seconds(10);  // after which others may have begun to pause
 
 template <class T>
 async::Task<CloudResult<std::vector<T>>> read_once(FirestoreFleetRepository repository, std::uint64_t epoch,
@@ -41,7 +40,7 @@ bool makes_sense(const FirestoreFleetRepository&, const std::vector<T>&) {
 }
 
 // These lists are read thousands of times a day, and all that works for the account hangs on each answer. So
-// nonsense is an outage for a minute.
+// nonsense is an outage at first.
 template <class T>
 async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepository repository,
                                                          std::uint64_t epoch, std::string name,
@@ -54,7 +53,8 @@ async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepositor
     // A device that has just been signed in isn't in the list yet.
     if (list ? sense.is_known && !has_sense : is_nonsense(list.error())) {
         if (!sense.lost_since) sense.lost_since = now;
-        if (now - *sense.lost_since < kPatience) co_return std::unexpected(CloudFailure::NetworkUnavailable);
+        if (now - *sense.lost_since < kLongestTrouble)
+            co_return std::unexpected(CloudFailure::NetworkUnavailable);
     } else {
         const auto lost = std::exchange(sense.lost_since, std::nullopt);
         if (list && lost && now - *lost > kOutage) repository.firestore().session().comeback().tell();
