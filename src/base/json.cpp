@@ -102,9 +102,31 @@ void Engine::sort(Value& value) {
 
 namespace {
 
+// The byte at which it was noticed counts from 0.
+Error syntax_error(std::string_view text, std::size_t byte, std::string_view reason) {
+    const std::string_view before = text.substr(0, byte);
+    const auto line = 1 + std::ranges::count(before, '\n');
+    const std::size_t column = before.size() - (before.rfind('\n') + 1) + 1;
+    return {"syntax error at line " + std::to_string(line) + ", column " + std::to_string(column) + ": " +
+                std::string(reason),
+            {}};
+}
+
+// What the parser complains of, such as "unexpected '}'". Its whole message quotes the document, in which
+// there may be secrets.
+std::string_view reason_in(std::string_view message) {
+    constexpr std::string_view kBefore = " - ";
+    const std::size_t start = message.find(kBefore);
+    if (start == std::string_view::npos) return "invalid number";
+    message.remove_prefix(start + kBefore.size());
+    return message.substr(0, message.find(';'));
+}
+
 // Builds the tree while the parser goes through the text.
 class Builder {
 public:
+    explicit Builder(std::string_view text) : text_(text) {}
+
     bool null() { return put(Value()); }
     bool boolean(bool value) { return put(value); }
     bool number_integer(std::int64_t value) { return put(value); }
@@ -122,9 +144,8 @@ public:
         return true;
     }
 
-    bool parse_error(std::size_t position, const std::string&, const nlohmann::json::exception&) {
-        // The parser's own message quotes the document, in which there may be secrets.
-        error_ = {"syntax error at byte " + std::to_string(position), {}};
+    bool parse_error(std::size_t position, const std::string&, const nlohmann::json::exception& error) {
+        error_ = syntax_error(text_, position - 1, reason_in(error.what()));
         return false;
     }
 
@@ -164,6 +185,7 @@ private:
         return true;
     }
 
+    std::string_view text_;
     Value root_;
     std::vector<Value*> open_;  // stay in place: a container grows only while nothing in it is open
     Error error_;
@@ -175,10 +197,12 @@ Result<Value> Engine::parse(std::string_view text) {
     // The parser takes both for white space, in a way: it ends at the one and skips the other.
     const std::size_t nul = text.find('\0');
     if (nul != std::string_view::npos) {
-        return std::unexpected(Error{"syntax error at byte " + std::to_string(nul + 1), {}});
+        return std::unexpected(syntax_error(text, nul, "unexpected zero byte, as in UTF-16"));
     }
-    if (text.starts_with("\xEF\xBB\xBF")) return std::unexpected(Error{"syntax error at byte 1", {}});
-    Builder builder;
+    if (text.starts_with("\xEF\xBB\xBF")) {
+        return std::unexpected(syntax_error(text, 0, "unexpected byte order mark"));
+    }
+    Builder builder(text);
     const bool complete = nlohmann::json::sax_parse(text.begin(), text.end(), &builder);
     return builder.result(complete);
 }

@@ -211,11 +211,19 @@ TEST(Json, TextsThatAreNoJson) {
     const std::string close(128, ']');
     json::text<json::Value>(open + close, open + close);
     json::text<json::Value>("[" + open + close + "]", "recursion limit exceeded");
-    json::text<json::Value>(std::string_view("{}\0x", 4), "syntax error at byte 3");
-    json::text<json::Value>("\xEF\xBB\xBF{}", "syntax error at byte 1");
-    json::text<json::Value>("{} x", "syntax error at byte 4");
-    json::text<json::Value>("", "syntax error at byte 1");
-    json::text<json::Value>("1e400", "syntax error at byte 5");
+    const auto refused = [](std::string_view text, int line, int column, std::string_view reason) {
+        json::text<json::Value>(text, "syntax error at line " + std::to_string(line) + ", column " +
+                                          std::to_string(column) + ": " + std::string(reason));
+    };
+    refused(std::string_view("{}\0x", 4), 1, 3, "unexpected zero byte, as in UTF-16");
+    refused("\xEF\xBB\xBF{}", 1, 1, "unexpected byte order mark");
+    refused("", 1, 1, "unexpected end of input");
+    refused("{}\n\n{}", 3, 1, "unexpected '{'");
+    refused("{\r\n  \"a\": 1,\r\n}", 3, 1, "unexpected '}'");
+    refused("{\n\"a\": \"secret,\n\"b\": 1}", 2, 14,
+            "invalid string: control character U+000A (LF) must be escaped to \\u000A or \\n");
+    refused("[\"secret\", secret]", 1, 12, "invalid literal");
+    refused("1e400", 1, 5, "invalid number");
     for (const std::string_view broken : {"\"\\udc00\"", "\"\xC0\x80\"", "\"\xED\xA0\x80\"", "[1,]", "01",
                                           "nul", "{\"a\":1,}", "\"\t\"", "NaN", "'a'", "[1"}) {
         EXPECT_FALSE(json::read_text<json::Value>(broken)) << broken;

@@ -1,6 +1,7 @@
 #include "daemon/desktop_session.h"
 
 #include "base/file.h"
+#include "base/log.h"
 #include "cloud/desktop_refresh_token_store.h"
 #include "cloud/http_client.h"
 #include "fleet/accessory_helper.h"
@@ -82,7 +83,12 @@ EngineResult<void> DesktopSession::enable_google_sign_in(std::string_view profil
 
 EngineResult<void> DesktopSession::enable_terminal(std::shared_ptr<DesktopConsent> consent,
                                                    std::optional<platform::SocketAddress> ssh_server) {
-    if (terminals || (ssh_server && !ssh_server->is_loopback())) {
+    const bool is_elsewhere = ssh_server && !ssh_server->is_loopback();
+    if (is_elsewhere) {
+        log::error("pelisto_desktop_platform::daemon", "ssh_server has to be a loopback address",
+                   {{"address", ssh_server->text()}});
+    }
+    if (terminals || is_elsewhere) {
         return std::unexpected(EngineError::LocalSetup("invalid or duplicate desktop terminal setup"));
     }
     model::DeviceRecord offering = device;

@@ -101,11 +101,12 @@ show Kalem | tr -d '\n'
     EXPECT_EQ(co_await next_at_once(stream), Names());
     Names messages = log.lines();
     for (std::string& line : messages) line.erase(0, line.find(": ") + 2);
-    EXPECT_THAT(messages, ElementsAre("Invalid HID battery helper frame error=\"syntax error at byte 1\"",
-                                      "Unsupported HID battery helper protocol",
-                                      ::testing::StartsWith("Invalid HID battery helper frame"),
-                                      "HID battery helper stream interrupted result=\"incomplete line\"",
-                                      "HID battery helper stopped; restarting retry=\"1s\""));
+    EXPECT_THAT(messages,
+                ElementsAre(::testing::StartsWith("Invalid HID battery helper frame error=\"syntax error"),
+                            "Unsupported HID battery helper protocol",
+                            ::testing::StartsWith("Invalid HID battery helper frame"),
+                            "HID battery helper stream interrupted result=\"incomplete line\"",
+                            "HID battery helper stopped; restarting retry=\"1s\""));
 }
 
 TEST(AccessoryHelper, SkipsLinesThatItCannotUse) {

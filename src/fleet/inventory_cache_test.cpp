@@ -44,12 +44,14 @@ async::Task<> keep_inventories() {
     // Whatever stands in its place, the next list replaces it.
     const std::string whole = read_file(folder / file, 10'000).value();
     const std::string large(4 << 20, ' ');
+    const auto ends_early = [](std::size_t size) {
+        return "syntax error at line 1, column " + std::to_string(size + 1) + ": unexpected end of input";
+    };
     for (const auto& [text, error] : std::initializer_list<std::pair<std::string, std::string>>{
-             {"", "syntax error at byte 1"},
-             {whole.substr(0, whole.size() / 2),
-              "syntax error at byte " + std::to_string(whole.size() / 2 + 1)},
+             {"", ends_early(0)},
+             {whole.substr(0, whole.size() / 2), ends_early(whole.size() / 2)},
              {"{}", "invalid type: map, expected a sequence"},
-             {large, "syntax error at byte " + std::to_string(large.size() + 1)},
+             {large, ends_early(large.size())},
              {large + ' ', "Fleet inventory exceeds limit"},
          }) {
         EXPECT_TRUE(replace_file(folder / file, text));

@@ -213,7 +213,12 @@ EngineResult<engine::AccountFeature> show_folders(const model::DeviceId& local,
                                                   std::shared_ptr<Bookmarks> bookmarks) {
     std::set<model::DeviceId> devices{local};
     for (const MountSelection& selection : selections) {
-        if (!is_opaque_id(selection.share) || !devices.insert(selection.device).second) {
+        const bool has_share = is_opaque_id(selection.share);
+        if (!has_share || !devices.insert(selection.device).second) {
+            log::error(kTarget, "folder_mounts has an entry that can't be shown",
+                       {{"device", selection.device.text()},
+                        {"error", has_share ? "the device is this one, or there twice"
+                                            : "the share isn't an identifier"}});
             return std::unexpected(EngineError::LocalSetup("invalid Windows folder selection"));
         }
     }

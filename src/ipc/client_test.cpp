@@ -122,7 +122,7 @@ TEST(Client, TellsWhyAnActionWasRefused) {
              Case{"{\"ok\":\"true\"}\n", "action failed"},
              Case{"[]\n", "action failed"},
              Case{"{\"ok\":true}", "invalid local reply"},
-             Case{"?\n", "syntax error at byte 1"},
+             Case{"?\n", "syntax error at line 1, column 1: invalid literal"},
              Case{"", "Yerel servis zamanında yanıt vermedi."},
          }) {
         const auto done = play(exchange(&ring, answer));

@@ -116,7 +116,7 @@ TEST(Request, IsReadFromOneLine) {
                       R"(","capability":"battery.report","enabled":true})"},
              Case{R"({"op":"show","op":"show"})", "duplicate field `op`"},
              Case{R"("show")", "invalid type: string, expected internally tagged enum Request"},
-             Case{R"({"op":"show"} {})", "syntax error at byte 15"},
+             Case{R"({"op":"show"} {})", "syntax error at line 1, column 15: unexpected '{'"},
          }) {
         const auto request = read_request(line);
         EXPECT_EQ(request ? json::write_text(*request).value() : request.error().text(), read);

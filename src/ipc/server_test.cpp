@@ -127,7 +127,7 @@ TEST(Server, AnswersEachRequestOnce) {
         {"{\"op\":\"desktop_command\",\"command\":{\"kind\":\"?\"}}\n", late, 15s},
 
         {"{\"op\":\"google_sign_in\"}\n", ""},  // a fault in the daemon ends one connection
-        {"\n", refused("syntax error at byte 1")},
+        {"\n", refused("syntax error at line 1, column 1: unexpected end of input")},
         {"{\"op\":\"snapshot\"}", refused("incomplete request"), 0s, true},
         {"{\"op\":\"snapshot\"}", "", 3s},
         {std::string(3 << 20, 'x') + "\n", refused("request exceeds frame limit")},

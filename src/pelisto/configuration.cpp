@@ -2,6 +2,7 @@
 
 #include "base/file.h"
 #include "base/json.h"
+#include "base/log.h"
 #include "pelisto/installation.h"
 #include "pelisto/version.h"
 
@@ -57,14 +58,21 @@ void use_installed_files(Configuration& configuration, const std::filesystem::pa
     }
 }
 
-bool is_usable(const Configuration& configuration) {
-    const auto absolute = [](const std::optional<std::filesystem::path>& path) {
-        return !path || path->is_absolute();
+// What can't be used, for whoever has written it; empty where all can.
+std::string_view fault_of(const Configuration& configuration) {
+    const auto is_relative = [](const std::optional<std::filesystem::path>& path) {
+        return path && !path->is_absolute();
     };
-    return configuration.device.fields.platform == model::kOwnPlatform &&
-           !configuration.device.fields.revoked && configuration.firebase_config.is_absolute() &&
-           absolute(configuration.ui_executable) && absolute(configuration.google_oauth_config) &&
-           (!configuration.ssh_server || configuration.receive_terminal);
+    if (configuration.device.fields.platform != model::kOwnPlatform) return "`platform` has to be `WINDOWS`";
+    if (configuration.device.fields.revoked) return "`revoked` has to be false";
+    if (is_relative(configuration.firebase_config)) return "`firebase_config` has to be an absolute path";
+    if (is_relative(configuration.ui_executable)) return "`ui_executable` has to be an absolute path";
+    if (is_relative(configuration.google_oauth_config))
+        return "`google_oauth_config` has to be an absolute path";
+    if (configuration.ssh_server && !configuration.receive_terminal) {
+        return "`ssh_server` needs `receive_terminal`: true";
+    }
+    return {};
 }
 
 }  // namespace
@@ -74,10 +82,16 @@ engine::EngineResult<Configuration> load_configuration(
     const auto text = read_file(data_folder / kConfigurationFile, kLargestFile);
     if (!text) return std::unexpected(EngineError::LocalSetup("desktop.json cannot be opened"));
     auto configuration = json::read_text<Configuration>(*text);
-    if (!configuration) return std::unexpected(EngineError::LocalSetup("desktop.json is invalid"));
+    if (!configuration) {
+        const auto& [message, path] = configuration.error();
+        log::error("pelisto", "desktop.json is invalid",
+                   {{"error", path.empty() ? message : path + ": " + message}});
+        return std::unexpected(EngineError::LocalSetup("desktop.json is invalid"));
+    }
     configuration->device.fields.app_version = kVersion;  // the file has that of the first set-up
     if (installation) use_installed_files(*configuration, *installation);
-    if (!is_usable(*configuration)) {
+    if (const std::string_view fault = fault_of(*configuration); !fault.empty()) {
+        log::error("pelisto", "desktop.json can't be used", {{"error", fault}});
         return std::unexpected(EngineError::LocalSetup("invalid device or executable configuration"));
     }
     return std::move(*configuration);

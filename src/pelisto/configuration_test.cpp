@@ -97,6 +97,23 @@ TEST_F(Configurations, ThatAreOffAreRefused) {
     }
 }
 
+// The error that people see names the file alone.
+TEST_F(Configurations, LeadToASlipThroughTheLog) {
+    const std::string mount = R"(,"firebase_config":"/c","folder_mounts":[{"device":")";
+    for (const auto& [text, place] : std::vector<std::pair<std::string, std::string>>{
+             {"{\n  \"profile\": \"default\",\n}", "syntax error at line 3, column 1: unexpected '}'"},
+             {file(mount + kId + R"(","share":"s","writeable":true}])"),
+              ".folder_mounts.0: unknown field `writeable`, expected one of `device`, `share`, `writable`"},
+             {file(mount + R"(DEVICE","share":"s"}])"), ".folder_mounts.0.device: invalid DeviceId"},
+             {file(R"(,"firebase_config":"/c","ssh_server":"127.0.0.1:22")"),
+              "`ssh_server` needs `receive_terminal`: true"},
+         }) {
+        const testing::LogCapture log;
+        EXPECT_FALSE(load(text));
+        EXPECT_TRUE(log.contains("error=\"" + place + '"')) << text;
+    }
+}
+
 TEST_F(Configurations, FollowAnInstallationThatHasMoved) {
     const std::string cloud = installation_ / kCloudFile;
     const std::string sign_in = installation_ / kSignInFile;
