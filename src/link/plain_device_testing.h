@@ -27,6 +27,7 @@ public:
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_connected(model::DeviceId peer,
                                                                         bool wake) override;
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait_for(model::DeviceId peer) override;
+    void want(const model::DeviceId&) override {}
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override;
     LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool streams) override;
     async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) override;

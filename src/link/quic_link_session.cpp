@@ -242,12 +242,27 @@ async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait_for(mod
 async::Task<LinkResult<std::shared_ptr<PeerLink>>> QuicLinkSession::wait(Self self, model::DeviceId peer) {
     auto back = self->comeback_.subscribe();
     for (;;) {
-        auto link = co_await in_time(self, self->look(peer), kLook);
+        auto link = co_await async::first_of<LinkResult<std::shared_ptr<PeerLink>>>(
+            on(self->wanted(peer), [] { return error(LinkError::TimedOut); }),
+            on(in_time(self, self->look(peer), kLook), [](auto found) { return found; }));
         if (is_late(link) && self->wake_ && self->wakes_.is_due(peer))
             link = co_await in_time(self, self->ensure(peer, true), kEnsureLimit);
         if (!is_late(link)) co_return link;
         co_await self->pause(peer, back);
     }
+}
+
+void QuicLinkSession::want(const model::DeviceId& peer) {
+    if (!wake_ || open_link(peer)) return;
+    wakes_.want(peer);
+    changes_.set({});
+}
+
+// Ready once it may be woken for somebody who has asked in vain.
+async::Task<> QuicLinkSession::wanted(model::DeviceId peer) {
+    auto changes = changes_.subscribe();
+    while (async::MonoClock::now() < wakes_.wanted(peer))
+        co_await async::select(changes.changed(), async::sleep_until(wakes_.wanted(peer)));
 }
 
 async::Task<LinkResult<QuicLinkSession::Link>> QuicLinkSession::look(model::DeviceId peer) {
@@ -265,10 +280,10 @@ async::Task<> QuicLinkSession::pause(model::DeviceId peer, async::WatchReader<as
     const async::Instant end = async::later(async::MonoClock::now(), kBetweenLooks);
     bool is_over = false;
     while (!is_over && !open_link(peer)) {
-        co_await async::first_of(on(changes.changed(), [] {}),
-                                 on(back.changed(), [&] { wakes_.expect(peer); }),
-                                 on(async::sleep_until(end), [&] { is_over = true; }),
-                                 on(token_.cancelled(), [&] { is_over = true; }));
+        co_await async::first_of(
+            on(changes.changed(), [] {}), on(back.changed(), [&] { wakes_.expect(peer); }),
+            on(wanted(peer), [&] { is_over = true; }), on(async::sleep_until(end), [&] { is_over = true; }),
+            on(token_.cancelled(), [&] { is_over = true; }));
         is_over |= wake_ && wakes_.is_due(peer);
     }
 }
@@ -498,6 +513,7 @@ LinkResult<QuicLinkSession::Link> QuicLinkSession::verify_install(
         peer, connection, writer, LinkRouter(std::move(hello), config_.local.capabilities), token_.child());
     offer(link);
     links_[peer] = link;
+    wakes_.found(peer);
     changes_.set({});
     return link;
 }

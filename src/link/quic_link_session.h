@@ -49,6 +49,7 @@ public:
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> ensure_connected(model::DeviceId peer,
                                                                         bool wake) override;
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait_for(model::DeviceId peer) override;
+    void want(const model::DeviceId& peer) override;
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override;
     LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool streams) override;
     async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) override;
@@ -80,6 +81,7 @@ private:
                                                                       async::Task<LinkResult<Link>> attempt,
                                                                       Duration limit);
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait(Self self, model::DeviceId peer);
+    async::Task<> wanted(model::DeviceId peer);
     async::Task<> pause(model::DeviceId peer, async::WatchReader<async::Unit>& back);
     static async::Task<LinkResult<std::shared_ptr<PeerLink>>> answer_wake(Self self, model::DeviceId peer);
     async::Task<LinkResult<Link>> look(model::DeviceId peer);

@@ -187,6 +187,9 @@ struct Waiting {
     Task<> see_every(int device, Duration period) {
         for (; period > 0s; co_await async::sleep(period)) co_await see(device);
     }
+    Task<> ask_every(Duration period) {
+        for (; period > 0s; co_await async::sleep(period)) session->want(devices.id(peer));
+    }
 
     const int peer;
     LinkedDevices devices{3};
@@ -203,6 +206,7 @@ struct Weather {
     Duration peer_seen;  // how often by the cloud
     Duration other_seen;
     Duration network_back;  // on this device
+    Duration asked{};       // for it, in vain
 };
 
 Task<int> wakes_a_day(int peer, Weather weather) {
@@ -210,6 +214,7 @@ Task<int> wakes_a_day(int peer, Weather weather) {
     co_await waiting.start();
     const auto seen = async::start(waiting.see_every(peer, weather.peer_seen));
     const auto other = async::start(waiting.see_every(4 - peer, weather.other_seen));
+    const auto asking = async::start(waiting.ask_every(weather.asked));
     for (Duration day{}; day < 24h; day += 1min) {
         co_await async::sleep(1min);
         if (weather.network_back > 0s && day % weather.network_back == 0s) waiting.comeback.tell();
@@ -221,12 +226,13 @@ TEST(QuicLinkSession, WakesADeviceSeldomThatIsAwayForLong) {
     for (const Weather& weather : {Weather{"switched off", 0s, 0s, 0s},
                                    {"on another network", model::kHeartbeatPeriod + 300ms, 0s, 0s},
                                    {"off, while another one comes and goes", 0s, 80s, 0s},
-                                   {"all on flaky Wi-Fi", 40s, 50s, 1min}}) {
+                                   {"all on flaky Wi-Fi", 40s, 50s, 1min},
+                                   {"there for none of the programs that ask", 40s, 50s, 1min, 5s}}) {
         for (const int peer : {1, 3}) {
             Loop loop(Loop::Time::Virtual);
             const int wakes = loop.run(wakes_a_day(peer, weather));
             EXPECT_GE(wakes, 230) << weather.name << peer;
-            EXPECT_LE(wakes, 250) << weather.name << peer;
+            EXPECT_LE(wakes, weather.asked > 0s ? 250 + 68 : 250) << weather.name << peer;
         }
     }
 }
@@ -363,6 +369,38 @@ Task<> wake_after_an_outage(int peer) {
 
 TEST(QuicLinkSession, WakesADeviceAsSoonAsTheCloudTakesIt) {
     for (const int peer : {1, 3}) run(wake_after_an_outage(peer));
+}
+
+// Wherever the one who waits for it stands in his round.
+Task<> ask_in_vain(int peer) {
+    Waiting waiting(peer);
+    co_await waiting.start();
+    co_await async::sleep(1min);
+    for (int wakes = waiting.wakes, i = 0; i < 13; ++i) {
+        waiting.session->want(waiting.devices.id(4 - peer));  // for which nobody waits
+        waiting.session->want(waiting.devices.id(peer));
+        co_await async::sleep(3s);
+        EXPECT_EQ(waiting.wakes, ++wakes) << i;
+        co_await async::sleep(38s);
+    }
+
+    // One that is wanted while it may not be woken yet, and comes by itself.
+    const int before = waiting.wakes;
+    waiting.session->want(waiting.devices.id(peer));
+    co_await async::sleep(3s);
+    waiting.session->want(waiting.devices.id(peer));
+    const Session home = co_await waiting.devices.join(peer);
+    const auto link = co_await *waiting.link;
+    EXPECT_TRUE(link);
+    waiting.session->want(waiting.devices.id(peer));
+    const auto other =
+        co_await async::with_timeout(1min, waiting.session->wait_for(waiting.devices.id(4 - peer)));
+    EXPECT_FALSE(other);
+    EXPECT_EQ(waiting.wakes, before + 1);
+}
+
+TEST(QuicLinkSession, WakesADeviceAtOnceThatSomebodyAsksForInVain) {
+    for (const int peer : {1, 3}) run(ask_in_vain(peer));
 }
 
 // On a slow line it takes seconds to make a link.

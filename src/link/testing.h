@@ -69,6 +69,7 @@ struct PlayedLinks final : LinkSession {
         co_return co_await async::Until(
             came, [&] { return connected(peer) != nullptr; }, [&] { return connected(peer); });
     }
+    void want(const model::DeviceId& peer) override { wanted.push_back(peer); }
     LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool) override {
         auto [sender, receiver] = async::queue<FeatureLink>(FeatureSubscription::kMostUnread);
         claims.insert_or_assign(feature, std::move(sender));
@@ -104,6 +105,7 @@ struct PlayedLinks final : LinkSession {
     async::WaitList came;
     std::map<LinkFeature, async::Sender<FeatureLink>> claims;
     std::vector<model::DeviceRecord> fleet;
+    std::vector<model::DeviceId> wanted;
     int wakes = 0;                     // how often a device asked for a link
     Duration takes{};                  // to make one
     std::optional<LinkError> refusal;  // in its place
