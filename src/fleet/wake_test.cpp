@@ -49,6 +49,11 @@ Task<> wake_a_phone(TestFleet& fleet) {
     EXPECT_EQ(async::MonoClock::now() - start, 15s);
     EXPECT_EQ((co_await stored.next())->value().size(), 2);
 
+    fleet.cloud().refuse(kCommit, 503, "UNAVAILABLE", 13);
+    EXPECT_TRUE(co_await async::with_timeout(2min, wake(device_id(2))));
+    stored = cloud::commands_for(fleet.device(2), device_id(2));
+    EXPECT_EQ((co_await stored.next())->value().size(), 1) << "the first command had expired";
+
     fleet.cloud().take_log();
     EXPECT_FALSE(co_await async::with_timeout(20s, wake(device_id(1)))) << "nobody wakes himself";
     EXPECT_THAT(fleet.cloud().take_names(), IsEmpty());

@@ -44,6 +44,15 @@ async::Task<> count_those_for_features() {
         co_await async::sleep(30s);
     }
     EXPECT_EQ(co_await in_a_row(busy), 7) << "a person needed it";
+    EXPECT_TRUE(busy.reserve(kPhone));
+    busy.failed(kPhone);
+    busy.expect(kPhone, true);
+    EXPECT_FALSE(busy.is_due(kPhone)) << "a person's wake that failed leaves none to features";
+
+    busy.want(kPhone);
+    EXPECT_TRUE(busy.is_due(kPhone));
+    busy.found(kPhone);
+    EXPECT_FALSE(busy.is_due(kPhone)) << "it has come by itself";
 }
 
 TEST(Wakes, CountThoseForFeatures) {
