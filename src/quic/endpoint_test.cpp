@@ -391,6 +391,7 @@ Task<> hear_strangers() {
     co_await silent.talk(*port, address, 1s);
 
     // The same connection id comes twice, and each time it is out of date already: it has to be handed back.
+    // Before that, TLS is to change its keys (KeyUpdate).
     Stranger forgetful(1, target.key(), kProtocol);
     forgetful.dial();
     co_await forgetful.talk(*port, address, 1s);
@@ -401,7 +402,7 @@ Task<> hear_strangers() {
         std::ranges::copy(Bytes{0x18, number, retires, 16}, frame.begin());
         return frame;
     };
-    for (const Bytes& frame : {new_id(5, 5), new_id(3, 0), new_id(3, 0)}) {
+    for (const Bytes& frame : {Bytes{6, 0, 5, 24, 0, 0, 1, 0}, new_id(5, 5), new_id(3, 0), new_id(3, 0)}) {
         const ByteView packet = forgetful.packet_of(frame, stream);
         EXPECT_FALSE(packet.empty());
         port->send({address, packet, packet.size()});
@@ -413,11 +414,17 @@ Task<> hear_strangers() {
     hasty.change = [](std::uint8_t type, std::span<std::uint8_t> frames) {
         if (type < 0x80) std::ranges::fill(frames, std::uint8_t{0x1e});
     };
-    const auto there = network.join(4).port;
-    const auto dialling = async::start(target.dial(hasty.identity.key(), {MemoryNetwork::address(4)}));
-    co_await async::sleep(1ms);
-    EXPECT_TRUE(hasty.accept(there->receive()->bytes));
-    co_await hasty.talk(*there, address, 1s);
+    // Another one tells no transport parameters.
+    Stranger secretive(5, std::nullopt, kProtocol);
+    secretive.tells_parameters = false;
+    for (const auto& [stranger, place] : {std::pair(&hasty, 4), {&secretive, 5}}) {
+        const auto there = network.join(place).port;
+        const auto dialling =
+            async::start(target.dial(stranger->identity.key(), {MemoryNetwork::address(place)}));
+        co_await async::sleep(1ms);
+        EXPECT_TRUE(stranger->accept(there->receive()->bytes));
+        co_await stranger->talk(*there, address, 1s);
+    }
 
     Endpoint friendly(seed(3), network.join(3), kProtocol);
     const auto in = co_await friendly.dial(target.key(), {address});

@@ -7,8 +7,8 @@
 #include <utility>
 
 // What somebody can say who speaks the transport's protocol: any frames at any time, changed TLS messages,
-// absurd transport parameters, and all of it from two addresses in turns. Only the peer's library is there to
-// hold out against that, and it ends the program where it meets what it has never thought of.
+// absurd transport parameters or none, and all of it from two addresses in turns. Only the peer's library is
+// there to hold out against that, and it ends the program where it meets what it has never thought of.
 namespace pelisto::quic {
 namespace {
 
@@ -145,6 +145,8 @@ async::Task<> meet(Endpoint& endpoint, const std::array<std::shared_ptr<Port>, 2
     const bool dials = (choices & 1) != 0;
     Stranger stranger(1, dials ? std::optional(endpoint.key()) : std::nullopt);
     if ((choices & 2) != 0) make_absurd(stranger.parameters, script);
+    stranger.tells_parameters = (choices & 16) == 0;
+    if ((choices & 32) != 0) stranger.first_id.datalen = script.next() % (NGTCP2_MAX_CIDLEN + 1);
     const bool is_early = (choices & 4) != 0;
     const auto change = [&](std::uint8_t, std::span<std::uint8_t> frames) { rewrite(script, frames); };
     if (is_early) stranger.change = change;

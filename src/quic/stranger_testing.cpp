@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include <ngtcp2/ngtcp2_crypto.h>
+#include <ngtcp2/ngtcp2_crypto_gnutls.h>
 
 namespace pelisto::quic::testing {
 namespace {
@@ -33,6 +33,7 @@ ngtcp2_settings settings(ngtcp2_tstamp time) {
 
 Stranger::Stranger(int device, std::optional<Key> peer, const std::string& protocol)
     : identity(seed(device)),
+      protocol_(protocol),
       tls_(identity, protocol, peer) {
     ngtcp2_transport_params_default(&parameters);
     parameters.initial_max_data = parameters.initial_max_stream_data_uni =
@@ -47,6 +48,7 @@ Stranger::Stranger(int device, std::optional<Key> peer, const std::string& proto
 
 Stranger::~Stranger() {
     ngtcp2_conn_del(connection);
+    if (other_tls_) gnutls_deinit(other_tls_);
 }
 
 const ngtcp2_callbacks& Stranger::callbacks() {
@@ -81,7 +83,30 @@ bool Stranger::accept(ByteView first_packet) {
     ngtcp2_conn_server_new(&connection, &header.scid, &first_id, &path_.path, header.version, &callbacks(),
                            &settings, &parameters, nullptr, this);
     tls_.attach(connection);
+    if (!tells_parameters) hold_parameters_back();
     return take(first_packet) == 0;
+}
+
+// Only one may claim an extension of TLS. So the library doesn't get to tell its own.
+void Stranger::hold_parameters_back() {
+    check_tls(gnutls_init(&other_tls_, GNUTLS_SERVER | GNUTLS_ENABLE_RAWPK | GNUTLS_NO_AUTO_SEND_TICKET));
+    check_tls(gnutls_priority_set_direct(
+        other_tls_, "NORMAL:-VERS-ALL:+VERS-TLS1.3:+CTYPE-CLI-RAWPK:+CTYPE-SRV-RAWPK", nullptr));
+    const auto hear = [](gnutls_session_t session, const unsigned char* data, std::size_t size) {
+        auto* reference = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
+        return ngtcp2_conn_decode_and_set_remote_transport_params(reference->get_conn(reference), data, size);
+    };
+    check_tls(gnutls_session_ext_register(other_tls_, "", NGTCP2_TLSEXT_QUIC_TRANSPORT_PARAMETERS_V1,
+                                          GNUTLS_EXT_TLS, hear, nullptr, nullptr, nullptr, nullptr,
+                                          GNUTLS_EXT_FLAG_TLS | GNUTLS_EXT_FLAG_CLIENT_HELLO));
+    ngtcp2_crypto_gnutls_configure_server_session(other_tls_);  // fails where it would claim that, at its end
+    auto* tls = static_cast<gnutls_session_t>(ngtcp2_conn_get_tls_native_handle(connection));
+    gnutls_session_set_ptr(other_tls_, gnutls_session_get_ptr(tls));
+    check_tls(gnutls_credentials_set(other_tls_, GNUTLS_CRD_CERTIFICATE, identity.credentials()));
+    const gnutls_datum_t name{reinterpret_cast<unsigned char*>(protocol_.data()),
+                              static_cast<unsigned>(protocol_.size())};
+    check_tls(gnutls_alpn_set_protocols(other_tls_, &name, 1, 0));
+    ngtcp2_conn_set_tls_native_handle(connection, other_tls_);
 }
 
 ByteView Stranger::next_packet() {

@@ -31,6 +31,8 @@ public:
 
     // To be changed before one of these is called.
     ngtcp2_transport_params parameters{};
+    bool tells_parameters = true;  // to who dials it
+    ngtcp2_cid first_id = Switchboard::random_id();
     void dial();
     bool accept(ByteView first_packet);  // false if it is none
 
@@ -55,15 +57,17 @@ public:
     static std::string text(const ngtcp2_cid& id) { return std::string(text_of({id.data, id.datalen})); }
 
     const Identity identity;
-    const ngtcp2_cid first_id = Switchboard::random_id();
     ngtcp2_conn* connection = nullptr;
     ngtcp2_tstamp time = 1'000'000'000;
     std::set<std::string> ids;
 
 private:
     const ngtcp2_callbacks& callbacks();
+    void hold_parameters_back();
 
+    std::string protocol_;
     Tls tls_;
+    gnutls_session_t other_tls_ = nullptr;
     ngtcp2_callbacks callbacks_{};
     ngtcp2_path_storage path_{};
     std::array<std::uint8_t, 1'200> packet_{};

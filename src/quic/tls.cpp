@@ -56,7 +56,13 @@ ngtcp2_callbacks Tls::callbacks() {
     ngtcp2_callbacks c{};
     c.client_initial = ngtcp2_crypto_client_initial_cb;
     c.recv_client_initial = ngtcp2_crypto_recv_client_initial_cb;
-    c.recv_crypto_data = ngtcp2_crypto_recv_crypto_data_cb;
+    // After the handshake TLS has nothing more to say here. GnuTLS would take a KeyUpdate for new keys, which
+    // QUIC forbids (RFC 9001, section 6), and the library would end the program.
+    c.recv_crypto_data = [](ngtcp2_conn* connection, ngtcp2_encryption_level level, std::uint64_t offset,
+                            const std::uint8_t* data, std::size_t size, void* user) {
+        if (level == NGTCP2_ENCRYPTION_LEVEL_1RTT) return 0;
+        return ngtcp2_crypto_recv_crypto_data_cb(connection, level, offset, data, size, user);
+    };
     c.encrypt = ngtcp2_crypto_encrypt_cb;
     c.decrypt = ngtcp2_crypto_decrypt_cb;
     c.hp_mask = ngtcp2_crypto_hp_mask_cb;
@@ -67,9 +73,12 @@ ngtcp2_callbacks Tls::callbacks() {
     c.get_path_challenge_data = ngtcp2_crypto_get_path_challenge_data_cb;
     c.version_negotiation = ngtcp2_crypto_version_negotiation_cb;
     // GnuTLS lets an end pass that tells no transport parameters (RFC 9001, section 8.2), and the library
-    // would abort with the first packet for it.
-    c.recv_tx_key = [](ngtcp2_conn* connection, ngtcp2_encryption_level, void*) {
-        return ngtcp2_conn_get_negotiated_version(connection) == 0 ? NGTCP2_ERR_CALLBACK_FAILURE : 0;
+    // would end the program with the first packet for it. Who accepts has heard them before he has any keys,
+    // and who dials before those for data.
+    c.recv_tx_key = [](ngtcp2_conn* connection, ngtcp2_encryption_level level, void*) {
+        const bool is_time = ngtcp2_conn_is_server(connection) != 0 || level == NGTCP2_ENCRYPTION_LEVEL_1RTT;
+        return is_time && !ngtcp2_conn_get_remote_transport_params(connection) ? NGTCP2_ERR_CALLBACK_FAILURE
+                                                                               : 0;
     };
     return c;
 }
