@@ -69,8 +69,8 @@ public:
     // few seconds, and wakes seldom: the device may be away for weeks.
     virtual async::Task<LinkResult<std::shared_ptr<PeerLink>>> wait_for(model::DeviceId peer) = 0;
 
-    // Somebody has asked in vain for what the device has: whoever waits for it has it woken soon. Programs
-    // ask without end, so that goes 20 times in a row, and then once each half hour.
+    // Somebody has asked in vain for what the device has: whoever waits for it has it woken at once, or as
+    // soon as that may be. Programs ask without end: each time is fine.
     virtual void want(const model::DeviceId& peer) = 0;
 
     // Answers a device that has asked to be connected with: gives a link that stands, or makes one.

@@ -10,10 +10,10 @@ using namespace std::chrono_literals;
 
 constexpr Duration kPause = 30s;
 constexpr Duration kUnaskedPause = 6min;
-constexpr Duration kShare = 356s;     // of a day, for each wake: with those in advance there are 250
-constexpr int kInAdvance = 1;         // for a device that may be there
-constexpr int kInAdvanceIfThere = 6;  // with fewer, a phone that often comes home has none left
-constexpr Duration kShareInVain = 30min;
+constexpr Duration kShare = 356s;         // of a day, for each wake: with those in advance there are 250
+constexpr int kInAdvance = 1;             // for a device that may be there
+constexpr int kInAdvanceIfThere = 6;      // with fewer, a phone that often comes home has none left
+constexpr Duration kShareInVain = 30min;  // the same for who asks in vain
 constexpr int kInVainInAdvance = 19;
 constexpr Duration kLateHeartbeat = 10s;  // on a slow line
 constexpr Duration kClockTolerance = 2s;  // of the cloud's, which tells whole seconds
@@ -33,8 +33,8 @@ async::Instant Wakes::next(const model::DeviceId& device) {
 
 bool Wakes::reserve(const model::DeviceId& device) {
     const async::Instant now = async::MonoClock::now();
-    const bool is_wanted = now >= wanted(device);
     if (now < next(device)) return false;
+    const bool is_wanted = now >= wanted(device);
     Spent& spent = devices_[device].spent;
     devices_[device].before = spent;
     if (now >= spent.due) {

@@ -36,15 +36,15 @@ public:
 private:
     static constexpr async::Instant kNever = async::Instant::min();
     struct Spent {
-        async::Instant latest = kNever;
-        async::Instant due;      // for somebody who has time...
+        async::Instant latest = kNever;  // wake
+        async::Instant due;              // for somebody who has time...
         async::Instant used_up;  // ...whose wakes have taken the day's share of all the time until then
-        async::Instant used_up_in_vain;  // by those who have asked in vain
+        async::Instant used_up_in_vain;  // the same of those who ask in vain
     };
     struct Device {
         Spent spent;
-        Spent before;  // the latest wake
-        async::Instant wanted = kNever;
+        Spent before;                    // the latest wake, which may still fail
+        async::Instant wanted = kNever;  // when somebody has last asked in vain
         Timestamp last_seen;
     };
     std::map<model::DeviceId, Device> devices_;
