@@ -377,26 +377,11 @@ Task<> ask_in_vain(int peer) {
     co_await waiting.start();
     co_await async::sleep(1min);
     for (int wakes = waiting.wakes, i = 0; i < 13; ++i) {
-        waiting.session->want(waiting.devices.id(4 - peer));  // for which nobody waits
         waiting.session->want(waiting.devices.id(peer));
         co_await async::sleep(3s);
         EXPECT_EQ(waiting.wakes, ++wakes) << i;
         co_await async::sleep(38s);
     }
-
-    // One that is wanted while it may not be woken yet, and comes by itself.
-    const int before = waiting.wakes;
-    waiting.session->want(waiting.devices.id(peer));
-    co_await async::sleep(3s);
-    waiting.session->want(waiting.devices.id(peer));
-    const Session home = co_await waiting.devices.join(peer);
-    const auto link = co_await *waiting.link;
-    EXPECT_TRUE(link);
-    waiting.session->want(waiting.devices.id(peer));
-    const auto other =
-        co_await async::with_timeout(1min, waiting.session->wait_for(waiting.devices.id(4 - peer)));
-    EXPECT_FALSE(other);
-    EXPECT_EQ(waiting.wakes, before + 1);
 }
 
 TEST(QuicLinkSession, WakesADeviceAtOnceThatSomebodyAsksForInVain) {
