@@ -324,10 +324,11 @@ Task<FolderResult<std::size_t>> count_entries(RemoteFolder& folder, const DavSit
 // Some devices remove a folder with all that is in it. Nobody wants that who hasn't seen what there is.
 Task<FolderResult<void>> check_removal(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
                                        const std::string& node) {
+    KnownEntries& known = site.folders->known;
+    const auto emptied = known.emptied(request.program(), request.path);  // before anything that takes time
     const auto seen = co_await count_entries(folder, site, node);
     if (!seen) co_return std::unexpected(seen.error());
-    KnownEntries& known = site.folders->known;
-    for (const auto& [path, entries] : known.emptied(request.program(), request.path)) {
+    for (const auto& [path, entries] : emptied) {
         const auto inner = co_await find(folder, path);
         const bool has_gone = !inner && (inner.error() == v1::NotFound || inner.error() == v1::NotADirectory);
         if (!inner && !has_gone) co_return std::unexpected(inner.error());

@@ -654,7 +654,13 @@ TEST_F(DavServerTest, KeepsWhatArrivesWhileItsFolderIsMovedAway) {
     EXPECT_EQ(status("PUT /Kamera/2026/own" + kAsKde), "201 Created");
     EXPECT_EQ(status("DELETE /Kamera/2026" + kAsKde), "204 No Content") << "with what it knows of";
     status("PUT /Kamera/2025/photo");
-    EXPECT_EQ(status("DELETE /Kamera" + kAsKde), "409 Conflict") << "where there was nothing to remove";
+    for (int failing = 0, asked = 0; asked >= failing; ++failing) {
+        asked = 0;
+        folder_.trouble = [&] { return asked++ == failing ? v1::Timeout : v1::None; };
+        EXPECT_EQ(status("DELETE /Kamera" + kAsKde),
+                  asked > failing ? "503 Service Unavailable" : "409 Conflict")
+            << "where there was nothing to remove";
+    }
     EXPECT_TRUE(folder_.text("photo"));
 }
 
@@ -696,6 +702,36 @@ TEST_F(DavServerTest, KeepsWhatOnlyAnotherWindowHasSeen) {
     folder_.add("Kamera", "photo", "");
     status("PROPFIND /Kamera" + as_rclone + "\r\nDepth: 1");
     EXPECT_EQ(status("DELETE /Kamera" + as_rclone), "204 No Content") << "who has just looked means it";
+}
+
+// A film takes its time, and folders are removed only after all that was in them.
+TEST_F(DavServerTest, KnowsWhoIsStillMovingAFolderAway) {
+    serve();
+    folder_.removes_contents = true;
+    const std::string look = "PROPFIND /Kamera" + kAsKde + "\r\nDepth: 1";
+    const std::string remove = "DELETE /Kamera" + kAsKde;
+    folder_.add("Kamera", "a", "");
+    folder_.add("Filme", "film", "");
+    status(look);
+    status("PROPFIND /Filme" + kAsKde + "\r\nDepth: 1");
+    EXPECT_EQ(status("MOVE /Kamera/a" + kAsKde + "\r\nDestination: /" + std::string(kToken) + "/a"),
+              "201 Created");
+    folder_.add("Kamera", "photo", "");
+    loop_.run(wait(50min));
+    status(look);
+    EXPECT_EQ(status("DELETE /Filme/film" + kAsKde), "204 No Content");
+    loop_.run(wait(50min));
+    status(look);
+    EXPECT_EQ(status("DELETE /Filme" + kAsKde), "204 No Content");
+    EXPECT_EQ(status(remove), "409 Conflict");
+    EXPECT_TRUE(folder_.text("photo"));
+
+    status(look);
+    EXPECT_EQ(status("DELETE /Kamera/photo" + kAsKde), "204 No Content");
+    folder_.add("Kamera", "b", "");
+    status(look);
+    loop_.run(wait(2min));
+    EXPECT_EQ(status(remove), "204 No Content") << "by whoever has filled it again";
 }
 
 TEST_F(DavServerTest, RefusesOnlyOnceToRemoveAFolder) {

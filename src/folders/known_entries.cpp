@@ -7,7 +7,8 @@ namespace pelisto::folders {
 namespace {
 
 constexpr std::size_t kMostFolders = 10'000;
-constexpr Duration kLongestCopy = std::chrono::hours(1);  // of a file, before it is removed
+constexpr Duration kLongestCopy = std::chrono::hours(1);     // of a file, before it is removed
+constexpr Duration kLongestPause = std::chrono::minutes(2);  // after it, before its folder is removed
 
 // Those at this path and within it: they stand together, as maps order them.
 auto within(auto& folders, const std::string& program, const DavPath& path) {
@@ -25,8 +26,8 @@ auto within(auto& folders, const std::string& program, const DavPath& path) {
 void KnownEntries::list(const std::string& program, const DavPath& folder, std::size_t entries,
                         bool has_windows) {
     Folder& known = folders_[{program, folder}];
-    const bool goes_on = has_windows && known.removal && known.refused.empty() &&
-                         async::MonoClock::now() - known.removal->latest < kLongestCopy;
+    const bool goes_on =
+        has_windows && known.removal && known.refused.empty() && removes(program, kLongestCopy);
     known = {.entries = entries, .age = ++lists_, .removal = goes_on ? known.removal : std::nullopt};
     if (folders_.size() <= kMostFolders) return;
     folders_.erase(std::ranges::min_element(folders_, {}, [](const auto& each) { return each.second.age; }));
@@ -41,21 +42,25 @@ void KnownEntries::add(const std::string& program, const DavPath& entry) {
 }
 
 void KnownEntries::remove(const std::string& program, const DavPath& entry) {
+    const async::Instant now = async::MonoClock::now();
+    std::erase_if(latest_removals_, [now](const auto& each) { return now - each.second >= kLongestCopy; });
+    latest_removals_[program] = now;
     forget(program, entry);
     Folder* folder = find_parent(program, entry);
     if (!folder) return;
     Removal& removal = folder->removal ? *folder->removal : folder->removal.emplace(folder->entries);
-    removal.latest = async::MonoClock::now();
     if (removal.added.erase(entry.back()) == 0 && removal.left > 0) --removal.left;
     if (folder->entries > 0) --folder->entries;
 }
 
 std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::string& program,
                                                                    const DavPath& folder) const {
+    const bool goes_on = removes(program, kLongestPause);
     std::vector<std::pair<DavPath, std::size_t>> found;
     for (const auto& [key, known] : within(folders_, program, folder)) {
-        const std::size_t entries = known.removal && known.removal->left == 0 ? 0 : known.entries;
-        const bool may_seem_empty = known.removal || entries == 0;
+        const bool is_removed = goes_on && known.removal;
+        const std::size_t entries = is_removed && known.removal->left == 0 ? 0 : known.entries;
+        const bool may_seem_empty = is_removed || entries == 0;
         if (may_seem_empty && !known.refused.contains(folder.size())) found.emplace_back(key.second, entries);
     }
     return found;
@@ -63,6 +68,11 @@ std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::st
 
 void KnownEntries::refuse(const std::string& program, const DavPath& folder) {
     for (auto& [key, known] : within(folders_, program, folder)) known.refused.insert(folder.size());
+}
+
+bool KnownEntries::removes(const std::string& program, Duration longest_pause) const {
+    const auto latest = latest_removals_.find(program);
+    return latest != latest_removals_.end() && async::MonoClock::now() - latest->second < longest_pause;
 }
 
 KnownEntries::Folder* KnownEntries::find_parent(const std::string& program, const DavPath& entry) {

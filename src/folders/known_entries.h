@@ -27,8 +27,9 @@ public:
     void add(const std::string& program, const DavPath& entry);
     void remove(const std::string& program, const DavPath& entry);
 
-    // The folders that the program has begun to empty or seen empty, with what it knows of in each: those
-    // that would go with this one, which may be among them. None after a refusal of this very one.
+    // The folders that the program is emptying or has seen empty, with what it knows of in each: those that
+    // would go with this one, which may be among them. None after a refusal of this very one. Who has removed
+    // nothing anywhere for two minutes isn't emptying any: folders go as soon as all that was in them has.
     std::vector<std::pair<DavPath, std::size_t>> emptied(const std::string& program,
                                                          const DavPath& folder) const;
     void refuse(const std::string& program, const DavPath& folder);
@@ -39,7 +40,6 @@ private:
     struct Removal {
         std::size_t left = 0;           // of the entries that were known when it began
         std::set<std::string> added{};  // since, by the program
-        async::Instant latest{};
     };
     struct Folder {
         std::size_t entries = 0;
@@ -49,10 +49,14 @@ private:
     };
     using Folders = std::map<std::pair<std::string, DavPath>, Folder>;
 
+    // Whether it has removed something so lately.
+    bool removes(const std::string& program, Duration longest_pause) const;
+
     Folder* find_parent(const std::string& program, const DavPath& entry);
     void forget(const std::string& program, const DavPath& path);
 
     Folders folders_;
+    std::map<std::string, async::Instant> latest_removals_;  // by program, wherever that was
     std::uint64_t lists_ = 0;
 };
 
