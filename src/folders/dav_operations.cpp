@@ -130,8 +130,17 @@ void cut_to(DavReply& reply, Piece piece) {
     reply.file_size = piece.last - piece.first + 1;
 }
 
-Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavRequest& request) {
+// Whether a file could be stored there.
+bool can_have_new(const DavSite& site, const DavPath& path) {
+    return !site.read_only && !path.empty() && is_portable_name(path.back());
+}
+
+Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
     const auto node = co_await find(folder, request.path);
+    if (!node && node.error() == v1::NotFound && !can_have_new(site, request.path) &&
+        takes_missing_for_stored(request.method, request.program())) {
+        co_return std::unexpected(v1::Cancelled);
+    }
     if (!node) co_return std::unexpected(node.error());
     if (is_folder(*node)) co_return std::unexpected(v1::IsADirectory);
     DavReply reply{.status = "200 OK",
@@ -458,7 +467,7 @@ Task<FolderResult<DavReply>> operate(RemoteFolder& folder, const DavSite& site, 
                                      const DavRequest& request, async::LineStream& client) {
     const std::string_view method = request.method;
     if (method == "PROPFIND") return list(folder, site, request, client);
-    if (method == "GET" || method == "HEAD") return get(folder, request);
+    if (method == "GET" || method == "HEAD") return get(folder, site, request);
     if (method == "PUT") return put(folder, site, turns, request, client);
     if (method == "MKCOL") return make_folder(folder, site, request);
     if (method == "DELETE") return remove(folder, site, request);

@@ -2,6 +2,7 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "folders/file_managers.h"
 
 #include <algorithm>
 #include <array>
@@ -90,8 +91,11 @@ Result<DavRequest, DavRefusal> parse(const std::string& text, const DavSite& sit
 
     const Head& head = parser.get();
     auto path = path_of(head, site);
-    if (!path)
-        return knows_address(head, site) ? refused("404 Not Found") : refused_stranger("404 Not Found");
+    if (!path && !knows_address(head, site)) return refused_stranger("404 Not Found");
+    if (!path) {
+        const bool is_misled = takes_missing_for_stored(head.method_string(), head[http::field::user_agent]);
+        return refused(is_misled ? "" : "404 Not Found");
+    }
     DavRequest request{.method = std::string(head.method_string()), .path = *std::move(path)};
     for (const auto& field : head) {
         const bool is_new =

@@ -134,6 +134,25 @@ TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
     EXPECT_TRUE(folder_.open_files.empty());
 }
 
+// It tells `mv` that a file is stored before it sends anything, unless this question fails.
+TEST_F(DavServerTest, KeepsGvfsFromLosingWhatCannotBeStored) {
+    folder_.add("", "a", "text");
+    for (const bool read_only : {true, false}) {
+        serving_.reset();
+        serve(read_only);
+        for (const auto& [name, fits] :
+             {std::pair("new", !read_only), {"Re%3A%20Angebot.pdf", false}, {"caf%E9", false}}) {
+            const std::string question = "HEAD /" + std::string(name);
+            EXPECT_EQ(status(question + kAsGvfs), fits ? "404 Not Found" : "") << question;
+            for (const std::string& other :
+                 {question + kAsKde, question, "PROPFIND" + question.substr(4) + kAsGvfs}) {
+                EXPECT_EQ(status(other), "404 Not Found") << other;
+            }
+        }
+        EXPECT_EQ(status("HEAD /a" + kAsGvfs), "200 OK");
+    }
+}
+
 TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
     serve();
     folder_.add("", "a", "0123456789");

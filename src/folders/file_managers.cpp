@@ -9,8 +9,12 @@
 namespace pelisto::folders {
 namespace {
 
+bool is_gvfs(std::string_view program) {
+    return program.starts_with("gvfs/");
+}
+
 bool is_gvfs(const DavRequest& request) {
-    return request.program().starts_with("gvfs/");
+    return is_gvfs(request.program());
 }
 
 bool is_kio(const DavRequest& request) {
@@ -63,6 +67,10 @@ bool takes_any_end_for_whole(const DavRequest& request) {
 
 bool has_windows(const DavRequest& request) {
     return is_kio(request);
+}
+
+bool takes_missing_for_stored(std::string_view method, std::string_view program) {
+    return method == "HEAD" && is_gvfs(program);
 }
 
 bool takes_failure_for_no(const DavRequest& request) {

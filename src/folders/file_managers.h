@@ -4,6 +4,8 @@
 #include "folders/dav_request.h"
 #include "folders/remote_folder.h"
 
+#include <string_view>
+
 // What single file managers need. Nobody else may get it: rclone took what tells GVfs that the rest of a file
 // is missing for the file's own bytes, and removed the original. For all others, these functions change
 // nothing.
@@ -31,6 +33,12 @@ bool takes_refusal_for_file(const DavRequest& request);
 // version 6. Only an answer that refuses the file is a failure to it. Once a part of the file is there,
 // nothing is: it has to wait until the person gives up.
 bool takes_any_end_for_whole(const DavRequest& request);
+
+// Who tells a program that its file is stored before anything is sent, unless it hears that there is
+// something else already: GVfs, where somebody uses the path of the folder. `mv` then removes a file that
+// can't be stored. Only a connection that ends without an answer tells so: programs that hear of another file
+// try the next name, some of them for ever.
+bool takes_missing_for_stored(std::string_view method, std::string_view program);
 
 // Who asks whether a name is taken before it stores a file there, and takes any failure for a no: GVfs and
 // KIO.
