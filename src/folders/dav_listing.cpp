@@ -42,7 +42,6 @@ std::optional<Timestamp> known_time(std::uint64_t milliseconds) {
     return time > 0 ? Timestamp::from_unix_milliseconds(time) : std::nullopt;
 }
 
-// "Thu, 01 Jan 1970 00:00:01 GMT"
 std::string http_date(Timestamp time) {
     using namespace std::chrono;
     static constexpr std::array kDays{"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
@@ -68,6 +67,11 @@ std::string with_offset(std::string utc) {
 
 }  // namespace
 
+std::string date_of_change(const v1::FolderAttrs& attributes) {
+    const auto time = known_time(attributes.modified_ms());
+    return time ? http_date(*time) : "";
+}
+
 void DavListing::add(std::string_view address, std::string_view name, const v1::FolderAttrs& attributes) {
     const bool is_folder = attributes.kind() == v1::FolderAttrs::Folder;
     document_.append("<D:response><D:href>").append(address).append(is_folder ? "/" : "");
@@ -76,8 +80,8 @@ void DavListing::add(std::string_view address, std::string_view name, const v1::
     document_ += "</D:displayname>";
     append_element(document_, "resourcetype", is_folder ? "<D:collection/>" : "");
     if (!is_folder) append_element(document_, "getcontentlength", std::to_string(attributes.size()));
-    if (const auto modified = known_time(attributes.modified_ms())) {
-        append_element(document_, "getlastmodified", http_date(*modified));
+    if (const std::string date = date_of_change(attributes); !date.empty()) {
+        append_element(document_, "getlastmodified", date);
     }
     if (const auto created = known_time(attributes.created_ms())) {
         append_element(document_, "creationdate", with_offset(created->text()));

@@ -8,6 +8,9 @@
 
 namespace pelisto::folders {
 
+// When it was changed, as WebDAV has it: "Thu, 01 Jan 1970 00:00:01 GMT". Empty if nobody knows.
+std::string date_of_change(const v1::FolderAttrs& attributes);
+
 // What WebDAV tells of files and folders, as one document.
 class DavListing {
 public:

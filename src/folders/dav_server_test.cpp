@@ -134,6 +134,29 @@ TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
     EXPECT_TRUE(folder_.open_files.empty());
 }
 
+// It puts aside what a person saves, where only the list has told the date of the file to be replaced.
+TEST_F(DavServerTest, TellsDavfsAloneHowOldAFileIs) {
+    serve();
+    folder_.add("", "a", "text");
+    const std::string listed = send("PROPFIND /a");
+    const std::size_t start = listed.find("<D:getlastmodified>") + 19;
+    const std::string date = listed.substr(start, listed.find('<', start) - start);
+    const std::string known = "\r\nIf-Modified-Since: " + date;
+    const std::string as_davfs = "|User-Agent: davfs2/1.6.1 neon/0.32.5";
+    for (const std::string& request :
+         {"HEAD /a" + as_davfs, "GET /a" + as_davfs, "GET /a" + as_davfs + known}) {
+        EXPECT_THAT(send(request), HasSubstr("\r\nLast-Modified: " + date + "\r\n")) << request;
+    }
+    EXPECT_THAT(send("GET /a" + as_davfs + known), StartsWith("HTTP/1.1 304 "));
+    EXPECT_THAT(send("GET /a" + as_davfs + known), EndsWith("\r\n\r\n"));
+    EXPECT_THAT(send("GET /a" + as_davfs + "\r\nIf-Modified-Since: Tue, 14 Nov 2023 22:13:19 GMT"),
+                EndsWith("\r\n\r\ntext"));
+    for (const std::string& program : {"|User-Agent: rclone/v1.60.1"s, kAsGvfs, kAsKde, kAsKde6}) {
+        EXPECT_THAT(send("HEAD /a" + program), Not(HasSubstr("Last-Modified"))) << program;
+        EXPECT_EQ(testing::download(send("GET /a" + program + known)), "text") << program;
+    }
+}
+
 // It tells `mv` that a file is stored before it sends anything, unless this question fails.
 TEST_F(DavServerTest, KeepsGvfsFromLosingWhatCannotBeStored) {
     folder_.add("", "a", "text");

@@ -73,6 +73,13 @@ bool takes_missing_for_stored(std::string_view method, std::string_view program)
     return method == "HEAD" && is_gvfs(program);
 }
 
+void tell_date_to_davfs(const DavRequest& request, const std::string& date, DavReply& reply) {
+    if (!request.program().starts_with("davfs2/") || date.empty()) return;
+    reply.headers += "Last-Modified: " + date + "\r\n";
+    const std::string* known = request.header("if-modified-since");
+    if (request.method == "GET" && known && *known == date) reply.status = "304 Not Modified";
+}
+
 bool takes_failure_for_no(const DavRequest& request) {
     return is_gvfs(request) || is_kio(request);
 }

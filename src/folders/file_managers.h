@@ -4,6 +4,7 @@
 #include "folders/dav_request.h"
 #include "folders/remote_folder.h"
 
+#include <string>
 #include <string_view>
 
 // What single file managers need. Nobody else may get it: rclone took what tells GVfs that the rest of a file
@@ -39,6 +40,10 @@ bool takes_any_end_for_whole(const DavRequest& request);
 // can't be stored. Only a connection that ends without an answer tells so: programs that hear of another file
 // try the next name, some of them for ever.
 bool takes_missing_for_stored(std::string_view method, std::string_view program);
+
+// davfs2 puts aside what a person saves if the file here is newer than the one that it knows, and it knows no
+// date that only the list has. Where it has the latest file, it needs no other copy.
+void tell_date_to_davfs(const DavRequest& request, const std::string& date, DavReply& reply);
 
 // Who asks whether a name is taken before it stores a file there, and takes any failure for a no: GVfs and
 // KIO.
