@@ -725,6 +725,15 @@ TEST_F(DavServerTest, KeepsWhatOnlyAnotherWindowHasSeen) {
 
     folder_.add("Kamera", "a", "");
     status(look);
+    folder_.add("Kamera", "first photo", "");
+    status(look);
+    EXPECT_EQ(status("DELETE /Kamera/a" + kAsKde), "204 No Content");
+    EXPECT_EQ(status(remove), "409 Conflict") << "for one window looked before the photo came";
+    status(look);
+    EXPECT_EQ(status(remove), "204 No Content");
+
+    folder_.add("Kamera", "a", "");
+    status(look);
     EXPECT_EQ(status("MOVE /Kamera/a" + kAsKde + "\r\nDestination: /" + std::string(kToken) + "/Kamera/b"),
               "201 Created");
     EXPECT_EQ(status(remove), "204 No Content") << "with what only got another name";

@@ -25,10 +25,13 @@ auto within(auto& folders, const std::string& program, const DavPath& path) {
 
 void KnownEntries::list(const std::string& program, const DavPath& folder, std::size_t entries,
                         bool has_windows) {
-    Folder& known = folders_[{program, folder}];
-    const bool goes_on =
-        has_windows && known.removal && known.refused.empty() && removes(program, kLongestCopy);
-    known = {.entries = entries, .age = ++lists_, .removal = goes_on ? known.removal : std::nullopt};
+    Folder& known = folders_.try_emplace({program, folder}, Folder{.entries = entries}).first->second;
+    const bool may_be_emptied =
+        async::MonoClock::now() - known.first_list < kLongestCopy || removes(program, kLongestCopy);
+    if (!has_windows || !known.refused.empty() || !may_be_emptied) known = {.entries = entries};
+    known.entries = entries;
+    known.left = std::min(known.left, entries);
+    known.age = ++lists_;
     if (folders_.size() <= kMostFolders) return;
     folders_.erase(std::ranges::min_element(folders_, {}, [](const auto& each) { return each.second.age; }));
 }
@@ -38,7 +41,7 @@ void KnownEntries::add(const std::string& program, const DavPath& entry) {
     Folder* folder = find_parent(program, entry);
     if (!folder) return;
     ++folder->entries;
-    if (folder->removal) folder->removal->added.insert(entry.back());
+    folder->added.insert(entry.back());
 }
 
 void KnownEntries::remove(const std::string& program, const DavPath& entry) {
@@ -48,9 +51,10 @@ void KnownEntries::remove(const std::string& program, const DavPath& entry) {
     forget(program, entry);
     Folder* folder = find_parent(program, entry);
     if (!folder) return;
-    Removal& removal = folder->removal ? *folder->removal : folder->removal.emplace(folder->entries);
-    if (removal.added.erase(entry.back()) == 0 && removal.left > 0) --removal.left;
     if (folder->entries > 0) --folder->entries;
+    if (folder->added.erase(entry.back()) > 0) return;
+    folder->is_emptied = true;
+    if (folder->left > 0) --folder->left;
 }
 
 std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::string& program,
@@ -58,9 +62,9 @@ std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::st
     const bool goes_on = removes(program, kLongestPause);
     std::vector<std::pair<DavPath, std::size_t>> found;
     for (const auto& [key, known] : within(folders_, program, folder)) {
-        const bool is_removed = goes_on && known.removal;
-        const std::size_t entries = is_removed && known.removal->left == 0 ? 0 : known.entries;
-        const bool may_seem_empty = is_removed || entries == 0;
+        const bool is_emptied = goes_on && known.is_emptied;
+        const std::size_t entries = is_emptied && known.left == 0 ? 0 : known.entries;
+        const bool may_seem_empty = is_emptied || entries == 0;
         if (may_seem_empty && !known.refused.contains(folder.size())) found.emplace_back(key.second, entries);
     }
     return found;

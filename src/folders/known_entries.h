@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -35,17 +34,17 @@ public:
     void refuse(const std::string& program, const DavPath& folder);
 
 private:
-    // It goes on while the program lists the folder or adds to it: that may be another window, in which the
-    // person looks at what the first one moves away.
-    struct Removal {
-        std::size_t left = 0;           // of the entries that were known when it began
-        std::set<std::string> added{};  // since, by the program
-    };
     struct Folder {
         std::size_t entries = 0;
-        std::uint64_t age = 0;             // the number of its list
-        std::optional<Removal> removal{};  // of single entries
-        std::set<std::size_t> refused{};   // the lengths of the paths by which it was to go
+        std::uint64_t age = 0;            // the number of its list
+        std::set<std::size_t> refused{};  // the lengths of the paths by which it was to go
+
+        // What the window knows that looked first: it may be moving the folder away, while the person looks
+        // at what has come since in another one.
+        async::Instant first_list = async::MonoClock::now();
+        std::size_t left = entries;     // of what that list told
+        std::set<std::string> added{};  // since, by the program
+        bool is_emptied = false;        // some of what the list told was removed
     };
     using Folders = std::map<std::pair<std::string, DavPath>, Folder>;
 
