@@ -16,10 +16,20 @@
 #include <sys/socket.h>
 
 namespace pelisto::folders {
+
+// Holds one of the places, and is left where others want it. Who may stay for ever gives it back.
+struct DavClient {
+    async::LineStream connection;
+    int descriptor;
+    std::list<DavOffer>& offers;
+    async::Semaphore::Permit place;
+};
+
 namespace {
 
 using namespace std::chrono_literals;
 using async::Task;
+using Place = async::Semaphore::Permit;
 
 constexpr std::string_view kTarget = "pelisto_desktop_platform::windows::folders";
 constexpr Duration kHeadLimit = 5s;
@@ -66,13 +76,6 @@ std::string head_of(const DavReply& reply) {
            "\r\nConnection: close\r\nCache-Control: no-store\r\n" + reply.headers + "\r\n";
 }
 
-// Somebody who is being answered.
-struct Reader {
-    async::LineStream& connection;
-    std::list<DavOffer>& offers;
-    bool is_never_left = false;  // by us
-};
-
 // Stands among the others for as long as it lives.
 class Offer {
 public:
@@ -88,14 +91,21 @@ private:
     const std::list<DavOffer>::iterator offer_;
 };
 
+// What a client does with what it was offered. Nothing if it is left meanwhile.
+template <class Work>
+Task<std::optional<async::ResultOf<Work>>> wait_for(DavClient& client, Duration patience, Work work) {
+    if (!client.place) co_return std::get<0>(co_await async::select(std::move(work)));
+    const Offer offer(client.offers);
+    auto first = co_await async::select(std::move(work), offer.withdrawn(), async::sleep(patience));
+    if (first.index() != 0) co_return std::nullopt;
+    co_return std::get<0>(std::move(first));
+}
+
 // Whether the client took all.
-Task<bool> send(Reader client, std::string text) {
-    if (client.is_never_left) co_return co_await client.connection.write(text);
+Task<bool> send(DavClient& client, std::string text) {
     for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(kToSend, rest.size()))) {
-        const Offer offer(client.offers);
-        const auto first = co_await async::select(client.connection.write(rest.substr(0, kToSend)),
-                                                  offer.withdrawn(), async::sleep(kLongestPause));
-        const bool* sent = std::get_if<0>(&first);
+        const auto sent =
+            co_await wait_for(client, kLongestPause, client.connection.write(rest.substr(0, kToSend)));
         if (!sent || !*sent) co_return false;
     }
     co_return true;
@@ -122,7 +132,7 @@ Task<FolderResult<DavReply>> with_beginning(DavReply reply) {
 }
 
 // This and the next one tell whether the client knows what it has got: all, or that the rest is missing.
-Task<bool> send_file(Reader client, DavReply reply) {
+Task<bool> send_file(DavClient& client, DavReply reply) {
     std::uint64_t offset = reply.file_start;
     const std::uint64_t end = offset + reply.file_size;
     FolderResult<Bytes> piece = std::move(reply.file_beginning);
@@ -138,11 +148,11 @@ Task<bool> send_file(Reader client, DavReply reply) {
     if (offset == end) co_return true;
     if (reply.gzip) co_return co_await send(client, StoredGzip::no_rest());
     reply.file.reset();
-    if (client.is_never_left) co_await client.connection.ended();
+    if (!client.place) co_await client.connection.ended();
     co_return false;
 }
 
-Task<bool> send_reply(Reader client, DavReply reply) {
+Task<bool> send_reply(DavClient& client, DavReply reply) {
     const bool sent = co_await send(client, head_of(reply) + reply.body);
     if (!sent || !reply.file) co_return sent;
     co_return co_await send_file(client, std::move(reply));
@@ -156,14 +166,14 @@ bool is_behind(int connection) {
 
 // Until the client leaves, or has its answer and says nothing more. GVfs reads none before it has sent all:
 // not even that a film is too large to be stored. However much that is, others have their turns meanwhile.
-Task<> take_rest(async::LineStream& client, int connection) {
-    ::shutdown(connection, SHUT_WR);
+Task<> take_rest(DavClient& client) {
+    ::shutdown(client.descriptor, SHUT_WR);
     Bytes piece(65'536);
     Duration gap = kSilence;
     for (bool stays = true; stays; co_await async::yield()) {
-        const auto size = co_await async::with_timeout(gap, client.read_some(piece));
+        const auto size = co_await async::with_timeout(gap, client.connection.read_some(piece));
         if (size) gap = kGap;
-        stays = size ? *size > 0 : is_behind(connection);
+        stays = size ? *size > 0 : is_behind(client.descriptor);
     }
 }
 
@@ -242,54 +252,51 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
 }
 
 // Gives for how long the client may go on after that.
-Task<Duration> DavServer::tell(async::LineStream& client, int descriptor) {
+Task<Duration> DavServer::tell(DavClient& client) {
     const auto folder = folder_.lock();
-    auto reply = co_await answer(folder.get(), client);
+    auto reply = co_await answer(folder.get(), client.connection);
     if (!reply) reply = DavReply{.status = status_of(reply.error())};
     if (reply->status.empty()) co_return Duration();
     // A page of the web may send to as many places as there are, without end.
     const Duration patience = reply->is_for_stranger ? kSilence : kLongestPause;
-    UnderWay sending(descriptor, reply->gzip.has_value());
-    const Reader reader{client, offers_, reply->ends_only_whole};
-    const auto place = reader.is_never_left ? never_left_ : nullptr;
-    sending.is_told = co_await send_reply(reader, *std::move(reply));
-    if (sending.is_told && reader.is_never_left) co_await take_rest(client, descriptor);
+    if (reply->ends_only_whole) client.place.release();
+    UnderWay sending(client.descriptor, reply->gzip.has_value());
+    sending.is_told = co_await send_reply(client, *std::move(reply));
     co_return sending.is_told ? patience : Duration();
 }
 
-Task<> DavServer::serve(async::Stream connection) {
+Task<> DavServer::serve(async::Stream connection, Place place) {
     const int descriptor = connection.descriptor();
-    async::LineStream client(std::move(connection));
-    const Duration patience = co_await tell(client, descriptor);
-    if (patience == Duration()) co_return;
-
+    DavClient client{async::LineStream(std::move(connection)), descriptor, offers_, std::move(place)};
+    const Duration patience = co_await tell(client);
     // From a client that hasn't read its answer yet, closing would take it: at once if something still comes,
     // else after some minutes.
-    const Offer offer(offers_);
-    co_await async::select(take_rest(client, descriptor), offer.withdrawn(), async::sleep(patience));
+    if (patience > Duration()) co_await wait_for(client, patience, take_rest(client));
 }
 
 // If nobody leaves, whoever has taken nothing for the longest time has to.
-Task<> DavServer::free_place(async::TaskSet<>& clients) {
-    while (clients.size() >= kMostClients + static_cast<std::size_t>(never_left_.use_count() - 1)) {
+Task<Place> DavServer::free_place(async::Semaphore& places) {
+    for (;;) {
         const async::Instant start = offers_.empty() ? async::MonoClock::now() : offers_.front().start;
-        const auto first = co_await async::select(clients.next(), async::sleep_until(start + kSurePause));
-        if (first.index() == 0 || offers_.empty() || offers_.front().start != start) continue;
+        auto first = co_await async::select(places.acquire(), async::sleep_until(start + kSurePause));
+        if (first.index() == 0) co_return std::get<0>(std::move(first));
+        if (offers_.empty() || offers_.front().start != start) continue;
         offers_.front().withdrawn.cancel();
-        co_await clients.next();
+        co_return co_await places.acquire();
     }
 }
 
 // Clients are served side by side: a film that is being watched keeps nobody from looking into the folder.
 Task<> DavServer::run() {
+    async::Semaphore places(kMostClients);
     async::TaskSet<> clients;
     for (;;) {
         auto next = co_await async::select_fair(clients.next(), platform::accept_same_user(listener_));
         if (next.index() == 0) continue;
         auto& connection = std::get<1>(next);
         if (connection) {
-            co_await free_place(clients);
-            clients.spawn(serve(*std::move(connection)));
+            auto place = co_await free_place(places);
+            clients.spawn(serve(*std::move(connection), std::move(place)));
         } else {
             log::warn(kTarget, "Desktop WebDAV unavailable", {{"error", connection.error().message()}});
             co_await async::sleep(kNoDescriptors);

@@ -4,7 +4,6 @@
 #include "async/stream.h"
 #include "async/sync.h"
 #include "async/task.h"
-#include "async/task_set.h"
 #include "folders/dav_operations.h"
 #include "folders/remote_folder.h"
 #include "folders/unanswered_questions.h"
@@ -16,6 +15,8 @@
 #include <string>
 
 namespace pelisto::folders {
+
+struct DavClient;  // who is being answered
 
 // Something that a client is to take, and hasn't taken yet: for long where a film is paused or the program
 // stands still.
@@ -42,8 +43,8 @@ public:
     // Serves until it is dropped. While there is no folder, everybody is asked to come again.
     async::Task<> run();
 
-    // Answers one request, of somebody who may ask.
-    async::Task<> serve(async::Stream connection);
+    // Answers one request, of somebody who may ask. Who has no place may stay for ever.
+    async::Task<> serve(async::Stream connection, async::Semaphore::Permit place = {});
 
 private:
     DavServer(async::Stream listener, std::uint16_t port, DavSite site)
@@ -52,8 +53,8 @@ private:
           site_(std::move(site)) {}
 
     async::Task<FolderResult<DavReply>> answer(RemoteFolder* folder, async::LineStream& client);
-    async::Task<Duration> tell(async::LineStream& client, int descriptor);
-    async::Task<> free_place(async::TaskSet<>& clients);
+    async::Task<Duration> tell(DavClient& client);
+    async::Task<async::Semaphore::Permit> free_place(async::Semaphore& places);
 
     async::Stream listener_;
     std::uint16_t port_;
@@ -61,10 +62,6 @@ private:
     std::weak_ptr<RemoteFolder> folder_;
     DavTurns turns_;
     std::list<DavOffer> offers_;  // in the order in which they were made
-
-    // Each client that is never left holds a copy, so that the copies count them: they may stay for ever, and
-    // take no place from others.
-    std::shared_ptr<const int> never_left_ = std::make_shared<int>();
     UnansweredQuestions questions_;
 };
 

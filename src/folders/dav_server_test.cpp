@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 
 namespace pelisto::folders {
 namespace {
@@ -247,6 +248,16 @@ TEST_F(DavServerTest, NeverGivesAPieceForTheWholeFile) {
     }
 }
 
+// Whether the system would then drop what it still has for a client.
+bool would_break_if_killed() {
+    return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [](const auto& file) {
+        linger how{};
+        socklen_t size = sizeof how;
+        const int descriptor = std::stoi(file.path().filename());
+        return ::getsockopt(descriptor, SOL_SOCKET, SO_LINGER, &how, &size) == 0 && how.l_onoff != 0;
+    });
+}
+
 // Whatever ends the connection, KIO 6 takes what it has for the file, and removes the original.
 TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
     serve();
@@ -264,6 +275,7 @@ TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
     async::LineStream nearly_done = connect();
     loop_.run(nearly_done.write("GET /" + std::string(kToken) + "/photo" + get.substr(get.find(" HTTP"))));
     loop_.run(wait(10h));
+    EXPECT_FALSE(would_break_if_killed());
     EXPECT_TRUE(loop_.run(nearly_done.write("is anybody there?")));
     loop_.run(wait(1s));
     EXPECT_THAT(loop_.run(testing::ask(std::move(nearly_done), "")), StartsWith("HTTP/1.1 200"));
@@ -278,15 +290,16 @@ TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
     EXPECT_TRUE(folder_.open_files.empty());
     folder_.trouble = nullptr;
 
-    // Some stay when their window has gone, and nobody else is to wait for them.
+    // Some stay when their window has gone, and nobody else is to wait for them: not even for those that came
+    // just before.
     std::vector<async::LineStream> staying;
     for (int i = 0; i < 16; ++i) {
         staying.push_back(connect());
         loop_.run(staying.back().write(get));
-        loop_.run(wait(1s));
     }
-    still_.reset();
-    EXPECT_TRUE(loop_.run(ask_for_long(connect(), "HEAD" + get.substr(3))));
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_EQ(late_status("HEAD /a"), "200 OK");
+    EXPECT_LE(async::MonoClock::now() - start, 1s);
 }
 
 // Whose disk is slow has much of the file still to read.
