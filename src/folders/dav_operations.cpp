@@ -59,11 +59,6 @@ Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& pa
     co_return co_await look_up(folder, std::move(place->parent), std::move(place->name));
 }
 
-Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path) {
-    Way way;
-    co_return co_await find(folder, path, way);
-}
-
 // ---- Reading ----
 
 Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
@@ -154,7 +149,7 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavSite& site, cons
     reply.file = std::move(file->contents);
     reply.file_size = file->attributes.size();
     if (const auto piece = asked_piece(request)) cut_to(reply, *piece);
-    reply.ends_only_whole = takes_any_end_for_whole(request);
+    if (reply.file && takes_any_end_for_whole(request)) reply.lasting = {request.path, *node};
     pack_for_gvfs(request, reply);
     explain_end_to_gvfs(request, reply);
     co_return reply;
@@ -459,6 +454,11 @@ Task<FolderResult<DavReply>> reply_with(DavReply reply) {
 }
 
 }  // namespace
+
+Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& path) {
+    Way way;
+    co_return co_await find(folder, path, way);
+}
 
 DavReply dav_abilities() {
     return {.status = "200 OK", .headers = "DAV: 1\r\n" + std::string(kAllow)};

@@ -213,7 +213,8 @@ private:
 
 }  // namespace
 
-platform::SystemResult<DavServer> DavServer::bind(std::string token, std::shared_ptr<DavWriter> writer) {
+platform::SystemResult<DavServer> DavServer::bind(std::string token, std::shared_ptr<DavWriter> writer,
+                                                  std::function<void()> missed) {
     platform::Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
@@ -225,14 +226,14 @@ platform::SystemResult<DavServer> DavServer::bind(std::string token, std::shared
         return platform::system_failure();
     }
     const std::uint16_t port = ntohs(address.sin_port);
-    return DavServer(async::Stream(socket.release()), port,
-                     {.host = "127.0.0.1:" + std::to_string(port),
-                      .token = std::move(token),
-                      .writer = std::move(writer)});
+    return DavServer(
+        async::Stream(socket.release()), port,
+        {.host = "127.0.0.1:" + std::to_string(port), .token = std::move(token), .writer = std::move(writer)},
+        std::move(missed));
 }
 
 void DavServer::show(std::weak_ptr<RemoteFolder> folder, bool read_only) {
-    folder_ = std::move(folder);
+    folder_.current = std::move(folder);
     site_.read_only = read_only;
 }
 
@@ -247,19 +248,24 @@ Task<FolderResult<DavReply>> DavServer::answer(RemoteFolder* folder, async::Line
     if ((*request)->method == "OPTIONS") co_return dav_abilities();
     auto reply = co_await questions_.operate(folder, site_, turns_, **request, client);
     if (reply && reply->file) reply = co_await with_beginning(*std::move(reply));
+    if (!reply && reply.error() == v1::Offline) folder_.missed();
     if (!reply && takes_refusal_for_file(**request)) co_return std::unexpected(v1::Cancelled);
     co_return reply;
 }
 
 // Gives for how long the client may go on after that.
 Task<Duration> DavServer::tell(DavClient& client) {
-    const auto folder = folder_.lock();
+    auto folder = folder_.current.lock();
     auto reply = co_await answer(folder.get(), client.connection);
     if (!reply) reply = DavReply{.status = status_of(reply.error())};
     if (reply->status.empty()) co_return Duration();
     // A page of the web may send to as many places as there are, without end.
     const Duration patience = reply->is_for_stranger ? kSilence : kLongestPause;
-    if (reply->ends_only_whole) client.place.release();
+    if (reply->lasting) {
+        client.place.release();
+        reply->file = std::make_unique<AwaitedFile>(std::move(folder), std::move(reply->file),
+                                                    *std::move(reply->lasting), folder_, client.connection);
+    }
     UnderWay sending(client.descriptor, reply->gzip.has_value());
     sending.is_told = co_await send_reply(client, *std::move(reply));
     co_return sending.is_told ? patience : Duration();

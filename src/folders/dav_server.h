@@ -4,12 +4,14 @@
 #include "async/stream.h"
 #include "async/sync.h"
 #include "async/task.h"
+#include "folders/awaited_file.h"
 #include "folders/dav_operations.h"
 #include "folders/remote_folder.h"
 #include "folders/unanswered_questions.h"
 #include "platform/system_error.h"
 
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <memory>
 #include <string>
@@ -30,8 +32,10 @@ struct DavOffer {
 // the folder goes on there when the device comes back. A connection has one request answered.
 class DavServer {
 public:
-    // At a free port of this machine alone. All servers of this device have one writer.
-    static platform::SystemResult<DavServer> bind(std::string token, std::shared_ptr<DavWriter> writer);
+    // At a free port of this machine alone. All servers of this device have one writer. `missed` is called
+    // whenever somebody who may ask needs the device, and it is away.
+    static platform::SystemResult<DavServer> bind(
+        std::string token, std::shared_ptr<DavWriter> writer, std::function<void()> missed = [] {});
 
     std::uint16_t port() const { return port_; }
     const std::string& token() const { return site_.token; }
@@ -47,10 +51,11 @@ public:
     async::Task<> serve(async::Stream connection, async::Semaphore::Permit place = {});
 
 private:
-    DavServer(async::Stream listener, std::uint16_t port, DavSite site)
+    DavServer(async::Stream listener, std::uint16_t port, DavSite site, std::function<void()> missed)
         : listener_(std::move(listener)),
           port_(port),
-          site_(std::move(site)) {}
+          site_(std::move(site)),
+          folder_{.missed = std::move(missed)} {}
 
     async::Task<FolderResult<DavReply>> answer(RemoteFolder* folder, async::LineStream& client);
     async::Task<Duration> tell(DavClient& client);
@@ -59,7 +64,7 @@ private:
     async::Stream listener_;
     std::uint16_t port_;
     DavSite site_;
-    std::weak_ptr<RemoteFolder> folder_;
+    ShownFolder folder_;
     DavTurns turns_;
     std::list<DavOffer> offers_;  // in the order in which they were made
     UnansweredQuestions questions_;

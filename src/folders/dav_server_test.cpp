@@ -28,7 +28,7 @@ const std::string kAsKde6 = "|User-Agent: Mozilla/5.0 (X11; Linux x86_64) KIO/6.
 class DavServerTest : public ::testing::Test {
 protected:
     void serve(bool read_only = false) {
-        server_.emplace(DavServer::bind(std::string(kToken), writer_).value());
+        server_.emplace(DavServer::bind(std::string(kToken), writer_, [this] { ++missed_; }).value());
         server_->show(shown_, read_only);
         serving_.emplace(async::start(server_->run()));
     }
@@ -85,6 +85,7 @@ protected:
     std::shared_ptr<testing::MemoryFolder> shown_ = std::make_shared<testing::MemoryFolder>();
     testing::MemoryFolder& folder_ = *shown_;
     std::shared_ptr<DavWriter> writer_ = std::make_shared<DavWriter>("this computer");
+    int missed_ = 0;  // how often the device was
     std::optional<DavServer> server_;
     std::optional<async::Running<void>> serving_;
 };
@@ -280,16 +281,6 @@ TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
     loop_.run(wait(1s));
     EXPECT_THAT(loop_.run(testing::ask(std::move(nearly_done), "")), StartsWith("HTTP/1.1 200"));
 
-    folder_.trouble = [asked = 0]() mutable { return ++asked == 5 ? v1::Timeout : v1::None; };
-    const auto ask_for_long = [](async::LineStream client, std::string request) -> Task<bool> {
-        const auto answer = co_await async::with_timeout(10h, testing::ask(std::move(client), request));
-        co_return answer.has_value();
-    };
-    still_.reset();
-    EXPECT_FALSE(loop_.run(ask_for_long(connect(), get)));
-    EXPECT_TRUE(folder_.open_files.empty());
-    folder_.trouble = nullptr;
-
     // Some stay when their window has gone, and nobody else is to wait for them: not even for those that came
     // just before.
     std::vector<async::LineStream> staying;
@@ -300,6 +291,60 @@ TEST_F(DavServerTest, NeverLeavesWhoTakesThatForTheEnd) {
     const async::Instant start = async::MonoClock::now();
     EXPECT_EQ(late_status("HEAD /a"), "200 OK");
     EXPECT_LE(async::MonoClock::now() - start, 1s);
+}
+
+// It can't be told that the rest is missing either, nor can a program that reads through it.
+TEST_F(DavServerTest, SendsTheRestToKdeWhenTheDeviceIsBack) {
+    serve();
+    std::string film(8 << 20, ' ');
+    for (std::size_t i = 0; i < film.size(); ++i) film[i] = static_cast<char>(i / 251 + i);
+    const std::string get = "GET /" + std::string(kToken) + "/Yaz/film HTTP/1.1\r\nHost: " + host() + "\r\n" +
+                            kAsKde6.substr(1) + "\r\n\r\n";
+    std::shared_ptr<testing::MemoryFolder> device;
+    int asked = 0;
+    const auto come = [&](int most, const std::string& name, const std::string& text) {
+        device = std::make_shared<testing::MemoryFolder>();
+        device->add("Yaz", name, text);
+        device->trouble = [&asked, most] { return ++asked > most ? v1::Offline : v1::None; };
+        asked = 0;
+        server_->show(device, false);
+    };
+    const auto begin = [&] {
+        come(5, "film", film);
+        auto reading = async::start(testing::ask(connect(), get));
+        loop_.run(wait(1min));
+        EXPECT_TRUE(reading.is_running());
+        EXPECT_EQ(device.use_count(), 1) << "for its link is of no use any more";
+        return reading;
+    };
+
+    auto reading = begin();
+    come(5, "film", film);
+    loop_.run(wait(1min));
+    EXPECT_EQ(missed_, 2) << "once for each time that it was lost";
+    come(100, "film", film);
+    loop_.run(wait(10s));
+    const auto finish = [](auto& last) -> Task<std::string> { co_return co_await last; };
+    EXPECT_TRUE(loop_.run(finish(reading)).ends_with("\r\n\r\n" + film));
+
+    for (const auto& [name, text, time] :
+         {std::tuple("film"s, film + 'x', 0), {"film", film, 1}, {"another film", film, 0}}) {
+        reading = begin();
+        come(100, name, text);
+        device->lie = [time](v1::FolderOpResult& result) {
+            if (time > 0) result.mutable_attrs()->set_modified_ms(time);
+        };
+        loop_.run(wait(10h));
+        EXPECT_TRUE(reading.is_running()) << name << text.size() << time;
+        EXPECT_LE(asked, 2);
+    }
+
+    reading = begin();
+    reading.stop();
+    loop_.run(wait(0s));
+    come(100, "film", film);
+    loop_.run(wait(1h));
+    EXPECT_EQ(asked, 0) << "for nobody";
 }
 
 // Whose disk is slow has much of the file still to read.
@@ -400,30 +445,37 @@ TEST_F(DavServerTest, TurnsAwayWhatItDoesNotTrust) {
     const std::string here = "Host: " + host() + "\r\n";
     const std::string filled = "GET " + address + here + "X: ";
     const std::string full = filled + std::string(16'384 - filled.size() - 4, 'x');
-    for (const auto& [request, expected] : std::vector<std::pair<std::string, std::string>>{
-             {"GET " + address + here + "\r\n", "200 OK"},
-             {"OPTIONS * HTTP/1.0\r\n" + here + "\r\n", "200 OK"},
-             {"PROPFIND / HTTP/1.1\r\n" + here + "\r\n", "404 Not Found"},
-             {"GET /0/a HTTP/1.1\r\n" + here + "\r\n", "404 Not Found"},
-             {"GET " + address + "\r\n", "403 Forbidden"},
-             {"GET " + address + "Host: localhost\r\n\r\n", "403 Forbidden"},
-             {"GET " + address + here + "Origin: null\r\n\r\n", "403 Forbidden"},
-             {"GET " + address + here + "HOST: 127.0.0.1\r\n\r\n", "400 Bad Request"},
-             {"DELETE " + address + here + "\r\n", "403 Forbidden"},
-             {"PUT " + address + here + "\r\n", "411 Length Required"},
-             {"GET " + address + here + "Content-Length: -1\r\n\r\n", "400 Bad Request"},
-             {"GET " + address + here + "Content-Length: 268435457\r\n\r\n", "413 Content Too Large"},
-             {"GET " + address + here + "Transfer-Encoding: chunked\r\n\r\n", "501 Not Implemented"},
-             {"GET " + address + here + "Expect: more\r\n\r\n", "417 Expectation Failed"},
-             {"GET /a HTTP/2.0\r\n\r\n", "400 Bad Request"},
-             {"GET " + address + here + "no colon\r\n\r\n", "400 Bad Request"},
-             {"GET " + address + here + "\n", "400 Bad Request"},
-             {"GET " + address + here + "X: \xFF\r\n\r\n", ""},
-             {full + "\r\n\r\n", "200 OK"},
-             {full + "x\r\n\r\n", "431 Request Header Fields Too Large"},
-         }) {
+    const std::vector<std::pair<std::string, std::string>> requests{
+        {"GET " + address + here + "\r\n", "200 OK"},
+        {"OPTIONS * HTTP/1.0\r\n" + here + "\r\n", "200 OK"},
+        {"PROPFIND / HTTP/1.1\r\n" + here + "\r\n", "404 Not Found"},
+        {"GET /0/a HTTP/1.1\r\n" + here + "\r\n", "404 Not Found"},
+        {"GET " + address + "\r\n", "403 Forbidden"},
+        {"GET " + address + "Host: localhost\r\n\r\n", "403 Forbidden"},
+        {"GET " + address + here + "Origin: null\r\n\r\n", "403 Forbidden"},
+        {"GET " + address + here + "HOST: 127.0.0.1\r\n\r\n", "400 Bad Request"},
+        {"DELETE " + address + here + "\r\n", "403 Forbidden"},
+        {"PUT " + address + here + "\r\n", "411 Length Required"},
+        {"GET " + address + here + "Content-Length: -1\r\n\r\n", "400 Bad Request"},
+        {"GET " + address + here + "Content-Length: 268435457\r\n\r\n", "413 Content Too Large"},
+        {"GET " + address + here + "Transfer-Encoding: chunked\r\n\r\n", "501 Not Implemented"},
+        {"GET " + address + here + "Expect: more\r\n\r\n", "417 Expectation Failed"},
+        {"GET /a HTTP/2.0\r\n\r\n", "400 Bad Request"},
+        {"GET " + address + here + "no colon\r\n\r\n", "400 Bad Request"},
+        {"GET " + address + here + "\n", "400 Bad Request"},
+        {"GET " + address + here + "X: \xFF\r\n\r\n", ""},
+        {full + "\r\n\r\n", "200 OK"},
+        {full + "x\r\n\r\n", "431 Request Header Fields Too Large"},
+    };
+    for (const auto& [request, expected] : requests)
         EXPECT_EQ(status_of(send_raw(request)), expected) << request.substr(0, 200);
-    }
+    // Only who may ask has a device woken that is away.
+    server_->show({}, true);
+    for (const auto& [request, expected] : requests) send_raw(request);
+    EXPECT_EQ(missed_, 2);
+    EXPECT_EQ(send("GET /a" + kAsKde), "");
+    EXPECT_EQ(missed_, 3);
+    server_->show(shown_, true);
     // Whoever sends everything first still reads why it was refused.
     const std::string piece(8 << 20, 'x');
     EXPECT_EQ(status("PUT /a", piece), "403 Forbidden");

@@ -191,15 +191,17 @@ TEST(FolderClient, HasTimeForSlowLines) {
 
 // The folder as programs of this machine find it, over a new link.
 struct Site {
-    explicit Site(std::shared_ptr<FolderClient> mounted) : folder(std::move(mounted)) {
-        server.show(folder, false);
-    }
     static Task<std::unique_ptr<Site>> open(Pair& pair) {
+        auto site = std::make_unique<Site>();
+        co_await site->connect(pair);
+        co_return site;
+    }
+    Task<> connect(Pair& pair) {
         co_await pair.connect();
-        auto folder = std::make_shared<FolderClient>(
-            pair.link, pair.link->claim(link::LinkFeature::Folder, false).value());
+        folder = std::make_shared<FolderClient>(pair.link,
+                                                pair.link->claim(link::LinkFeature::Folder, false).value());
         co_await folder->mount(std::string(FolderHost::kShare), false);
-        co_return std::make_unique<Site>(std::move(folder));
+        server.show(folder, false);
     }
     Task<std::string> ask(const std::string& method, const std::string& rest,
                           const std::string& name = "a") const {
@@ -288,6 +290,31 @@ Task<> read_while_it_breaks() {
 
 TEST(FolderClient, GivesNoPieceForTheWholeFileWhereverItBreaks) {
     run(read_while_it_breaks());
+}
+
+// KIO 6 can't be told that the rest is missing.
+Task<> read_over_two_links() {
+    const auto pair = co_await Pair::make({.delay = 5ms, .bytes_a_second = 10'000'000});
+    const std::string film((2 << 20) + 9, 'x');
+    pair->host->folder.add("", "a", film);
+    int mended = 0;
+    std::optional<std::string> early;
+    for (Duration time{}; !early; time += 20ms) {
+        const auto site = co_await Site::open(*pair);
+        auto reading = async::start(site->ask("GET", "User-Agent: Mozilla/5.0 KIO/6.13\r\n\r\n"));
+        early = co_await async::with_timeout(time, reading);
+        pair->link->close();
+        co_await async::sleep(1min);
+        co_await site->connect(*pair);
+        const auto got = testing::download(early ? *early : co_await reading);
+        EXPECT_TRUE(!got || *got == film) << got->size();
+        if (got && !early) ++mended;
+    }
+    EXPECT_GT(mended, 5) << "At the beginning it can still be refused.";
+}
+
+TEST(FolderClient, GivesTheRestOfAFileOverTheNextLink) {
+    run(read_over_two_links());
 }
 
 Task<std::string> after(Duration time, Task<std::string> task) {

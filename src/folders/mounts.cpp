@@ -173,10 +173,13 @@ Task<EngineResult<void>> follow(AccountContext account, MountSelection selection
     co_return std::unexpected(EngineError::Temporary("account fleet ended"));
 }
 
-EngineResult<DavServer> start_server(std::shared_ptr<DavWriter> writer) {
+EngineResult<DavServer> start_server(const AccountContext& account, const model::DeviceId& device,
+                                     std::shared_ptr<DavWriter> writer) {
     auto token = engine::files::random_id();
     if (!token) return std::unexpected(RandomError());
-    auto server = DavServer::bind(*std::move(token), std::move(writer));
+    auto server = DavServer::bind(*std::move(token), std::move(writer), [link = account.link, device] {
+        if (link) link->want(device);
+    });
     if (!server) return std::unexpected(webdav_error(server.error().message()));
     return *std::move(server);
 }
@@ -198,7 +201,7 @@ Task<EngineResult<void>> run(AccountContext account, std::vector<MountSelection>
     const auto writer = std::make_shared<DavWriter>(std::string(account.local.id.text()));
     async::TaskSet<> mounts;
     for (const MountSelection& selection : selections) {
-        auto server = start_server(writer);
+        auto server = start_server(account, selection.device, writer);
         if (!server) co_return std::unexpected(server.error());
         mounts.spawn(keep_shown(account, selection, *std::move(server), bookmarks));
     }

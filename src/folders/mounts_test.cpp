@@ -214,6 +214,7 @@ struct Phone {
     }
     Task<> answer() {
         co_await async::sleep(5s);
+        if (is_asleep) devices.network.plug_in(number);
         co_await phone->on_wake(LinkedDevices::id(2));
     }
 
@@ -226,6 +227,7 @@ struct Phone {
     }
 
     const int number;
+    bool is_asleep = false;  // until it is woken
     engine::testing::TestAccount account;
     pelisto::testing::TestFolder folder;
     LinkedDevices devices{3};
@@ -261,6 +263,31 @@ Task<> come_home(cloud::testing::TestFleet& fleet) {
 
 TEST(Mounts, StayWithAPhoneThatOthersHaveBuilt) {
     cloud::testing::play(come_home);
+}
+
+Task<> look_into_a_sleeping_phone(cloud::testing::TestFleet& fleet) {
+    for (const int number : {1, 3}) {
+        Phone phone(fleet, number);
+        const auto running = async::start(phone.start());
+        co_await async::sleep(1min);
+        phone.host->folder.add("", "a", "text");
+        const std::string bookmark = read_file(phone.folder / "bookmarks", 1000).value();
+        for (const Duration away : {31min, 33min, 35min}) {
+            phone.is_asleep = false;
+            phone.devices.network.unplug(number);
+            co_await async::sleep(away);
+            phone.is_asleep = true;
+            std::string answer = co_await testing::read_bookmarked(bookmark, "a");
+            EXPECT_THAT(answer, HasSubstr(" 503 "));
+            co_await async::sleep(15s);
+            answer = co_await testing::read_bookmarked(bookmark, "a");
+            EXPECT_THAT(answer, HasSubstr("\r\n\r\ntext"));
+        }
+    }
+}
+
+TEST(Mounts, WakeAPhoneThatSomebodyLooksInto) {
+    cloud::testing::play(look_into_a_sleeping_phone);
 }
 
 TEST(Mounts, AreOfOtherDevices) {
