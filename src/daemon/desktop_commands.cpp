@@ -1,7 +1,5 @@
 #include "base/log.h"
 #include "cloud/repository_reads.h"
-#include "cloud/repository_writes.h"
-#include "cloud/typed_value.h"
 #include "daemon/consent.h"
 #include "daemon/controller.h"
 #include "daemon/failure_words.h"
@@ -358,16 +356,9 @@ Task<Answer> Controller::revoke_peer(std::string device) {
     if (*id == account->local.id || !is_member(account->devices.get(), *id)) {
         co_return std::unexpected("Cihaz erişimi artık iptal edilemiyor.");
     }
-    const auto revoked = co_await cloud::patch(account->repository, "devices", device, "revoked",
-                                               cloud::documents::boolean(true));
-    if (!revoked) co_return std::unexpected(words_for(revoked.error()));
-    while (is_member(account->devices.get_and_mark(), *id)) {
-        const bool changed = co_await account->devices.changed();
-        if (!changed) co_return std::unexpected("Hesap değişti.");
-    }
+    Answer answer = co_await edit_fleet(fleet::fleet_edit::RevokeDevice(*id, true));
     parts_.consent->withdraw_peer(*id);
-    co_return co_await wait_for(
-        [&](const DesktopSnapshot& desktop) { return !is_member(desktop.fleet.devices, *id); });
+    co_return answer;
 }
 
 Task<Answer> Controller::open_privacy_policy(std::string) {

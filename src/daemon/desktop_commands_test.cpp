@@ -203,9 +203,18 @@ Task<> use_screens(Desk& desk) {
     EXPECT_EQ(co_await desk.ask(command::Apply{.preferences = ipc::PreferenceChange(before, after)}),
               "İstenen tercih değişikliği geçersiz.");
 
+    small_cloud::SmallCloud& cloud = desk.device.cloud.cloud;
+    cloud.between = [](const small_cloud::Request& request) {
+        const bool is_hit = request.name.ends_with("/devices");
+        return is_hit ? std::optional(small_cloud::Response{.status = 503}) : std::nullopt;
+    };
     EXPECT_EQ(
         co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}}), "");
     EXPECT_EQ(desk.shown.fleet.devices.size(), 1);
+    cloud.between = nullptr;
+    const std::string earbuds =
+        "apps/pelisto/users/ada/batteries/" + std::string(model::accessory_id(7).text());
+    EXPECT_NE(cloud.documents.fields(earbuds), "") << "it isn't cleared away";
 
     // Another device's terminal here, which takes a moment to end.
     auto session = desk.terminals.admin.reserve("7");

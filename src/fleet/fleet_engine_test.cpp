@@ -548,16 +548,19 @@ TEST(FleetEngine, DoesWhatItIsAskedFor) {
 }
 
 Task<> revoke(TestFleet& fleet) {
+    fleet.put("devices/" + model::digits(3), model::DeviceFields{.name = "Tablet", .app_version = "1"});
     Desk desk(fleet);
     co_await desk.start();
     co_await async::sleep(5s);
-    EXPECT_TRUE(desk.handle->view.get().device(device_id(2)));
+    EXPECT_EQ(desk.handle->view.get().devices.size(), 3);
     fleet.cloud().between = [](const small_cloud::Request& request) {
         const bool is_hit = request.name.ends_with("/devices");
         return is_hit ? std::optional(small_cloud::Response{.status = 503}) : std::nullopt;
     };
-    EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RevokeDevice(device_id(2))));
-    EXPECT_FALSE(desk.handle->view.get().device(device_id(2)));
+    for (const int lost : {2, 3}) {
+        EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RevokeDevice(device_id(lost))));
+        EXPECT_EQ(desk.handle->view.get().devices.size(), 4 - lost);
+    }
 }
 TEST(FleetEngine, PutsADeviceOutAtOnceWhereTheListCannotBeRead) {
     cloud::testing::play(revoke);

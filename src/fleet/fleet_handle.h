@@ -44,6 +44,7 @@ struct RenameAccessory {
 };
 struct RevokeDevice {
     model::DeviceId device;
+    bool keeps_batteries = false;  // the records of those that it reports
 };
 struct DeleteAccessory {
     model::SourceId source;

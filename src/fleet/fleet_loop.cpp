@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "cloud/repository_reads.h"
 #include "cloud/repository_writes.h"
+#include "cloud/typed_value.h"
 #include "fleet/fleet_view.h"
 #include "fleet/publications.h"
 #include "fleet/registration.h"
@@ -296,6 +297,10 @@ Task<cloud::CloudResult<void>> FleetLoop::apply(FleetEdit edit) const {
         co_return co_await cloud::rename_device(repository, accessory->source, std::move(accessory->name));
     }
     if (const auto* device = std::get_if<fleet_edit::RevokeDevice>(&edit)) {
+        if (device->keeps_batteries) {
+            co_return co_await cloud::patch(repository, "devices", std::string(device->device.text()),
+                                            "revoked", cloud::documents::boolean(true));
+        }
         co_return co_await cloud::revoke_device_and_clean(repository, device->device);
     }
     auto deleted = co_await cloud::delete_battery_at(
