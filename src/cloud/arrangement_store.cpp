@@ -106,6 +106,7 @@ async::Task<bool> ArrangementStore::send_or_withdraw(const std::vector<Arrangeme
     const auto unsent = waiting();
     if (unsent.empty() || cached_text_) co_return true;
     state_.pending.erase(unsent.begin(), unsent.end());
+    refusal_ = {};
     publish();
     co_return false;
 }
@@ -176,7 +177,7 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
         state_.pending.erase(state_.pending.begin(), state_.pending.begin() + std::ssize(ops));
     };
     const bool is_refused = devices && !written && is_refusal(written.error());
-    if (!is_refused) refused_since_.reset();
+    const bool stands = refusal_.lasts(is_refused);
     if (written) {
         forget_sent();
         state_.revoked = std::move(revoked);
@@ -186,15 +187,13 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
     } else if (written.error() == CloudFailure::NetworkUnavailable) {
         state_.offline = true;
     } else if (is_refused) {
-        const async::Instant now = async::MonoClock::now();
-        if (!refused_since_) refused_since_ = now;
         // What we find wrong ourselves is no trouble of the cloud's.
         const bool is_our_own = written.error().kind == CloudFailure::InvalidInput;
-        if (is_our_own || now - *refused_since_ >= kLongestTrouble) {
+        if (is_our_own || stands) {
             log::warn(kTarget, "Dropped arrangement changes the service refused",
                       {{"error", written.error().debug_text()}});
             forget_sent();
-            refused_since_.reset();
+            refusal_ = {};
             state_.diverged = written.error() != kNewerArrangement;
         }
     }

@@ -65,7 +65,7 @@ private:
     async::Watch<ArrangementView> views_;
     async::Notify edited_;
     async::Mutex passes_;  // of the synchronisation, one at a time
-    std::optional<async::Instant> refused_since_;
+    Standing refusal_;
 
     async::Mutex writing_;
     std::optional<std::string> cached_text_;  // none while nobody knows what the cache holds

@@ -145,6 +145,7 @@ Task<> fail_to_send() {
         const LogCapture log;
         const Tiles before = ada.stored();
         const Cell cell{0, ++row};
+        co_await async::sleep(1min);  // no refusal of the last one counts here
         EXPECT_TRUE(co_await store->edit({Place{kPhone, cell}}));
         if (each.word.empty())
             ada.cloud.respond(each.request, {.status = each.status, .body = "<html>"});
@@ -258,10 +259,17 @@ Task<> lose_the_cache() {
         EXPECT_EQ(store->view().arrangement, before.arrangement);
         EXPECT_THAT(store->view().pending, IsEmpty());
         ada.cloud.reachable = true;
+        EXPECT_TRUE(co_await store->sync_now());
+        ada.cloud.refuse(kCommit, 400, "INVALID_ARGUMENT");
+        EXPECT_EQ((co_await store->edit({Place{kPhone, {2, 0}}})).error(), ArrangementEditError::NotKept);
     }
+    co_await async::sleep(1min);
+    EXPECT_TRUE(co_await store->edit({Place{kPhone, {3, 0}}}));
+    ada.cloud.refuse(kCommit, 400, "INVALID_ARGUMENT");
+    EXPECT_FALSE(co_await store->sync_now());
     EXPECT_TRUE(co_await store->sync_now());
     store = co_await ada.open();
-    EXPECT_EQ(store->view().arrangement.tiles, (Tiles{{kPhone, {1, 0}}}));
+    EXPECT_EQ(store->view().arrangement.tiles, (Tiles{{kPhone, {3, 0}}}));
     const auto written = std::filesystem::last_write_time(ada.folder / name);
     EXPECT_TRUE(co_await store->sync_now());
     EXPECT_EQ(std::filesystem::last_write_time(ada.folder / name), written) << "nothing has changed";

@@ -123,10 +123,15 @@ HttpRequest Firestore::request(std::string_view operation, const json::Value& bo
     return post_json(request(operation).url, json::write_tree(body).value());
 }
 
-async::Task<CloudResult<HttpResponse>> Firestore::send(std::uint64_t epoch, HttpRequest request) const {
+async::Task<CloudResult<json::Value>> Firestore::send(std::uint64_t epoch, HttpRequest request) const {
     if (session_->is_changing()) co_return std::unexpected(CloudFailure::Conflict);
-    auto answer = co_await ask(epoch, std::move(request));
-    notice(!answer && answer.error() == CloudFailure::NetworkUnavailable);
+    const auto response = co_await ask(epoch, std::move(request));
+    CloudResult<json::Value> answer =
+        response ? read_json<json::Value>(*response) : std::unexpected(response.error());
+    if (!answer && answer.error() == CloudFailure::InvalidData) {
+        answer = std::unexpected(trouble(answer.error()));  // it broke on its way
+    }
+    notice(answer);
     co_return answer;
 }
 
@@ -144,7 +149,9 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask(std::uint64_t epoch, HttpR
         token = co_await async::start(session_->replace_token(epoch, *std::move(token)));
         if (!token) co_return std::unexpected(without_token(token.error(), is_signed_in()));
         answer = co_await ask_with(*std::move(token), std::move(request));
-        if (!answer && answer.error() == CloudFailure::Unauthorized) answer = std::unexpected(denied_read());
+        if (!answer && answer.error() == CloudFailure::Unauthorized) {
+            answer = std::unexpected(trouble(CloudFailure::RuleDenied));
+        }
     }
     if (session_->epoch() != epoch) co_return std::unexpected(CloudFailure::Unauthorized);
     co_return answer;
@@ -162,7 +169,7 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask_with(std::string id_token,
     const bool counts = again || again.error() == CloudFailure::NetworkUnavailable ||
                         again.error() == CloudFailure::NotFound;  // as good an answer as any
     if (counts) co_return again;
-    if (is_read(request)) co_return std::unexpected(denied_read());
+    if (is_read(request)) co_return std::unexpected(trouble(CloudFailure::RuleDenied));
     co_return answer;
 }
 
@@ -176,26 +183,41 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask_once(HttpRequest request) 
 }
 
 // One request may fail while the others work. The store was away if nothing has worked for longer than it
-// takes to read the lists again.
-void Firestore::notice(bool is_away) const {
+// takes to read the lists again. In trouble it may also find nothing, or say "{}", whatever it is asked: that
+// tells nothing.
+void Firestore::notice(const CloudResult<json::Value>& answer) const {
     const async::Instant now = async::MonoClock::now();
-    if (is_away) {
-        if (!known_->away_since) known_->away_since = now;
-        return;
+    if (!answer && answer.error() == CloudFailure::NetworkUnavailable && !known_->away_since) {
+        known_->away_since = now;
     }
+    if (!answer || *answer == json::Value(json::Value::Object())) return;
     const auto since = std::exchange(known_->away_since, std::nullopt);
     if (!since || now - *since <= kOutage) return;
-    known_->denies_reads = false;
+    known_->logged.clear();
     session_->comeback().tell();
 }
 
-// What it comes to. Whoever made the cloud may have forgotten its rules, and finds that in the log: once for
-// each outage.
-CloudFailure Firestore::denied_read() const {
-    if (!std::exchange(known_->denies_reads, true)) {
+// What an answer comes to that no store in order gives. Whoever made the cloud may have forgotten something,
+// and finds that in the log: once for each outage.
+CloudFailure Firestore::trouble(const CloudFailure& failed) const {
+    if (!known_->logged.insert(failed.kind).second) return CloudFailure::NetworkUnavailable;
+    if (failed == CloudFailure::RuleDenied) {
         log::warn(kTarget, "The document store denies reads to a good token. Are its rules deployed?");
+    } else {
+        log::warn(kTarget, "The document store makes no sense", {{"error", failed.debug_text()}});
     }
     return CloudFailure::NetworkUnavailable;
+}
+
+// What a failed read comes to. Whoever is signed in may read all of their own, and lists are there even if
+// they are empty. So a store that says anything else is away, for as long as it does.
+CloudFailure Firestore::outage(const CloudFailure& failed) const {
+    const bool is_nonsense = failed == CloudFailure::NotFound || failed == CloudFailure::InvalidData ||
+                             failed == CloudFailure::Unexpected;
+    if (!is_nonsense) return failed;
+    const CloudFailure away = trouble(failed);
+    notice(std::unexpected(away));
+    return away;
 }
 
 // Asks for a document that may be read with every good token, whether it exists or not. One answer is for all
@@ -228,19 +250,16 @@ async::Task<CloudResult<std::optional<Document>>> Firestore::get(
         json::Value body;
         body["documents"] = json::Value::Array{name};
         body["transaction"] = *std::move(transaction);
-        const auto answer = co_await send(epoch, request("documents:batchGet", body));
-        if (!answer) co_return std::unexpected(answer.error());
-        const auto batch = read_json<json::Value>(*answer);
+        const auto batch = co_await send(epoch, request("documents:batchGet", body));
         if (!batch) co_return std::unexpected(batch.error());
         co_return read_batch(*batch, name);
     }
 
     const auto answer = co_await send(epoch, request("documents/" + path));
     if (!answer && answer.error() == CloudFailure::NotFound) co_return std::nullopt;
-    if (!answer) co_return std::unexpected(answer.error());
-    auto document = read_json<Document>(*answer);
-    if (!document) co_return failure(document);
-    if (document->name != name) co_return std::unexpected(CloudFailure::InvalidData);
+    if (!answer) co_return std::unexpected(outage(answer.error()));
+    auto document = json::read_tree<Document>(*answer);
+    if (!document || document->name != name) co_return std::unexpected(outage(CloudFailure::InvalidData));
     co_return *std::move(document);
 }
 
@@ -253,25 +272,23 @@ async::Task<CloudResult<json::Value::Array>> Firestore::list(std::uint64_t epoch
         HttpRequest page_request = for_a_list(request("documents/" + collection));
         page_request.url.append_query("pageSize", "300");
         if (!token.empty()) page_request.url.append_query("pageToken", token);
-        const auto answer = co_await send(epoch, std::move(page_request));
-        if (!answer) co_return std::unexpected(answer.error());
-        auto page = read_json<json::Value>(*answer);
-        if (!page) co_return failure(page);
-        if (!page->as<json::Value::Object>()) co_return std::unexpected(CloudFailure::InvalidData);
+        auto page = co_await send(epoch, std::move(page_request));
+        if (!page) co_return std::unexpected(outage(page.error()));
+        if (!page->as<json::Value::Object>()) co_return std::unexpected(outage(CloudFailure::InvalidData));
 
         if (json::Value* listed = member(*page, "documents")) {
             auto* values = listed->as<json::Value::Array>();
-            if (!values) co_return std::unexpected(CloudFailure::InvalidData);
+            if (!values) co_return std::unexpected(outage(CloudFailure::InvalidData));
             std::ranges::move(*values, std::back_inserter(documents));
         }
         token.clear();
         if (json::Value* next = member(*page, "nextPageToken")) {
             auto* text = next->as<std::string>();
-            if (!text) co_return std::unexpected(CloudFailure::InvalidData);
+            if (!text) co_return std::unexpected(outage(CloudFailure::InvalidData));
             token = std::move(*text);
         }
         if (!token.empty() && !seen.insert(token).second)
-            co_return std::unexpected(CloudFailure::InvalidData);
+            co_return std::unexpected(outage(CloudFailure::InvalidData));
     } while (!token.empty());
     co_return documents;
 }
@@ -280,13 +297,13 @@ async::Task<CloudResult<json::Value::Array>> Firestore::query(std::uint64_t epoc
                                                               json::Value query) const {
     json::Value body;
     body["structuredQuery"] = std::move(query);
-    const auto answer = co_await send(epoch, for_a_list(request("documents/" + parent + ":runQuery", body)));
-    if (!answer) co_return std::unexpected(answer.error());
-    auto results = read_json<json::Value::Array>(*answer);
-    if (!results) co_return failure(results);
+    auto answer = co_await send(epoch, for_a_list(request("documents/" + parent + ":runQuery", body)));
+    if (!answer) co_return std::unexpected(outage(answer.error()));
+    auto* results = answer->as<json::Value::Array>();
+    if (!results) co_return std::unexpected(outage(CloudFailure::InvalidData));
     json::Value::Array documents;
     for (json::Value& result : *results) {
-        if (const auto failed = failure_in(result)) co_return std::unexpected(*failed);
+        if (const auto failed = failure_in(result)) co_return std::unexpected(outage(*failed));
         if (json::Value* document = member(result, "document")) documents.push_back(std::move(*document));
     }
     co_return documents;
@@ -307,13 +324,11 @@ async::Task<CloudResult<std::optional<std::string>>> Firestore::begin(std::uint6
     if (!known_->has_transactions) co_return std::nullopt;
     json::Value body;
     body["options"]["readWrite"] = json::Value::Object();
-    const auto answer = co_await send(epoch, request("documents:beginTransaction", body));
-    if (!answer && answer.error() == CloudFailure::RuleDenied) {
+    const auto begun = co_await send(epoch, request("documents:beginTransaction", body));
+    if (!begun && begun.error() == CloudFailure::RuleDenied) {
         known_->has_transactions = false;
         co_return std::nullopt;
     }
-    if (!answer) co_return std::unexpected(answer.error());
-    const auto begun = read_json<json::Value>(*answer);
     if (!begun) co_return std::unexpected(begun.error());
     const json::Value* transaction = begun->find("transaction");
     const auto* text = transaction ? transaction->as<std::string>() : nullptr;
@@ -333,9 +348,11 @@ async::Task<CloudResult<void>> Firestore::commit_writes(std::uint64_t epoch, jso
     json::Value body;
     if (transaction) body["transaction"] = *std::move(transaction);
     body["writes"] = std::move(writes);
-    const auto answer = co_await send(epoch, request("documents:commit", body));
-    if (!answer) co_return std::unexpected(answer.error());
-    const auto done = read_json<json::Value>(*answer);
+    const auto done = co_await send(epoch, request("documents:commit", body));
+    // One that is away finds nothing, whether it is there or not.
+    if (!done && done.error() == CloudFailure::NotFound && known_->away_since) {
+        co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    }
     if (!done) co_return std::unexpected(done.error());
     if (!done->find("commitTime")) co_return std::unexpected(CloudFailure::InvalidData);
     co_return CloudResult<void>();

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -35,7 +36,7 @@ public:
     async::Task<CloudResult<std::optional<Document>>> get(std::uint64_t epoch, std::string path,
                                                           std::optional<std::string> transaction = {}) const;
 
-    // Since the first of the requests in a row that found the store away. None while it answers.
+    // Since the first request that found the store away, or talking nonsense. None while it makes sense.
     std::optional<async::Instant> away_since() const { return known_->away_since; }
 
     // All documents right in a collection, as they came.
@@ -68,13 +69,14 @@ private:
 
     // Adds the token, and another one if the store refuses that. A store that refuses both is as good as
     // away, as is one that denies a read to a good token: the fault is not the person's.
-    async::Task<CloudResult<HttpResponse>> send(std::uint64_t epoch, HttpRequest request) const;
+    async::Task<CloudResult<json::Value>> send(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask(std::uint64_t epoch, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask_with(std::string id_token, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask_once(HttpRequest request) const;
     async::Task<CloudResult<void>> probe(std::string id_token, int number_before) const;
-    void notice(bool is_away) const;
-    CloudFailure denied_read() const;
+    void notice(const CloudResult<json::Value>& answer) const;
+    CloudFailure trouble(const CloudFailure& failed) const;
+    CloudFailure outage(const CloudFailure& failed) const;
 
     std::shared_ptr<FirebaseAuthSession> session_;
     std::string user_id_;
@@ -88,7 +90,7 @@ private:
     struct Known {
         bool has_transactions = true;  // as far as is known
         std::optional<async::Instant> away_since;
-        bool denies_reads = false;  // as the log has it
+        std::set<CloudFailure::Kind> logged;  // what was wrong with its answers
         async::Mutex probing;
         Probe latest;
     };

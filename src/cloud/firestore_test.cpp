@@ -43,7 +43,7 @@ Task<> meet_refusals() {
          {Case{403, json, 404, "NetworkUnavailable", 3, 403}, Case{403, json, 200, "", 3},
           Case{403, json, 500, "NetworkUnavailable", 2}, Case{403, json, 400, "NetworkUnavailable", 2, 403},
           Case{403, page, 403, "", 4}, Case{403, json, 401, "", 4}, Case{401, page, 0, "", 3},
-          Case{409, json, 0, "Conflict", 1}, Case{400, json, 0, "Unexpected", 1},
+          Case{409, json, 0, "Conflict", 1}, Case{400, json, 0, "NetworkUnavailable", 1},
           Case{407, page, 0, "NetworkUnavailable", 1}, Case{503, page, 0, "NetworkUnavailable", 1},
           Case{302, "", 0, "NetworkUnavailable", 1}, Case{200, page, 0, "NetworkUnavailable", 1},
           Case{404, page, 0, "NetworkUnavailable", 1},
@@ -117,6 +117,8 @@ Task<> be_refused_for_an_hour(TestFleet& fleet) {
     EXPECT_FALSE(back.has_changed());
     fleet.cloud().between = nullptr;
     EXPECT_TRUE(co_await store.get(epoch, kDevice));
+    EXPECT_FALSE(back.has_changed()) << "a store in trouble may find nothing, too";
+    EXPECT_TRUE(co_await store.list(epoch, store.collection("devices")));
     EXPECT_TRUE(back.has_changed());
 }
 
@@ -228,7 +230,7 @@ Task<> get_documents(TestFleet& fleet) {
     EXPECT_EQ((co_await store.get(epoch, kDevice)).value()->name, kName);
     EXPECT_FALSE((co_await store.get(epoch, kDevice + "y")).value());
     fleet.cloud().respond(kGet, {.body = R"({"name":"another"})"});
-    EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "InvalidData");
+    EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable");
 
     // In a transaction.
     struct Case {
@@ -244,7 +246,7 @@ Task<> get_documents(TestFleet& fleet) {
                           {R"([{"error":{"code":409,"status":"ABORTED"}}])", "Conflict"},
                           {"[]", "InvalidData"},
                           {"{}", "InvalidData"},
-                          {"[", "InvalidData"}};
+                          {"[", "NetworkUnavailable"}};
     for (const Case& each : cases) {
         fleet.cloud().respond("POST documents:batchGet", {.body = each.answer});
         const auto read = co_await store.get(epoch, kDevice, "t");
@@ -271,10 +273,10 @@ Task<> list_documents(TestFleet& fleet) {
         {{"{}"}, "[]"},
         {{R"({"documents":[1,2],"nextPageToken":"a+/="})", R"({"documents":[3],"nextPageToken":""})"},
          "[1,2,3]"},
-        {{R"({"documents":[1],"nextPageToken":"a"})", R"({"nextPageToken":"a"})"}, "InvalidData"},
-        {{R"({"documents":[1],"nextPageToken":"a"})", R"([])"}, "InvalidData"},
-        {{R"({"documents":{}})"}, "InvalidData"},
-        {{R"({"nextPageToken":5})"}, "InvalidData"},
+        {{R"({"documents":[1],"nextPageToken":"a"})", R"({"nextPageToken":"a"})"}, "NetworkUnavailable"},
+        {{R"({"documents":[1],"nextPageToken":"a"})", R"([])"}, "NetworkUnavailable"},
+        {{R"({"documents":{}})"}, "NetworkUnavailable"},
+        {{R"({"nextPageToken":5})"}, "NetworkUnavailable"},
     };
     for (const Case& each : cases) {
         for (const std::string& page : each.pages) fleet.cloud().respond(request, {.body = page});
@@ -296,7 +298,7 @@ Task<> list_documents(TestFleet& fleet) {
     for (const auto& [error, expected] :
          {std::pair(R"({"code":503,"status":"UNAVAILABLE"})", "NetworkUnavailable"),
           std::pair(R"({"code":403,"status":"PERMISSION_DENIED"})", "NetworkUnavailable"),
-          std::pair("5", "Unexpected")}) {
+          std::pair("5", "NetworkUnavailable")}) {
         fleet.cloud().respond("POST documents/apps/pelisto/users/ada:runQuery",
                               {.body = R"([{"document":1},{"error":)" + std::string(error) + "}]"});
         EXPECT_EQ(failure_of(co_await store.query(epoch, store.account(), 7)), expected);

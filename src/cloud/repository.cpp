@@ -6,6 +6,11 @@
 #include <utility>
 
 namespace pelisto::cloud {
+namespace {
+
+constexpr Duration kLongestTrouble = std::chrono::minutes(1);
+
+}  // namespace
 
 // ---- Layout ----
 
@@ -40,6 +45,12 @@ CloudResult<void> validate_alert_id(std::string_view id) {
                        std::ranges::find(kKinds, id.substr(end + 2)) != kKinds.end();
     if (!valid) return std::unexpected(CloudFailure::invalid_input("alert ID"));
     return {};
+}
+
+bool Standing::lasts(bool is_so) {
+    const async::Instant now = async::MonoClock::now();
+    since_ = is_so ? since_.value_or(now) : std::optional<async::Instant>();
+    return since_ && now - *since_ >= kLongestTrouble;
 }
 
 // ---- Changing a document ----

@@ -66,10 +66,21 @@ struct Mutation {
     DocumentChange change{};
 };
 
-// Whether the answers to who asks for a list make sense.
-struct ListSense {
-    bool is_known = false;                       // one has
-    std::optional<async::Instant> lost_since{};  // none has since
+// A cloud in trouble doesn't find what is there, or refuses what it takes a moment later. So such an answer
+// counts only once it has stood for a minute, in which there was no other.
+class Standing {
+public:
+    // Hears of each answer whether it is such a one, and tells whether it counts.
+    bool lasts(bool is_so);
+
+private:
+    std::optional<async::Instant> since_;
+};
+
+// This device's own record. No device leaves the list that it has been in: one that is put out is revoked.
+struct OwnRecord {
+    bool is_known = false;  // to be there
+    Standing loss{};
 };
 
 // The latest answer to those who follow the alerts, which they share (alerts in repository_reads.h).
@@ -114,7 +125,7 @@ public:
         return (*unreadable_)[std::string(collection)];
     }
 
-    ListSense& sense_of(const std::string& collection) const { return (*senses_)[collection]; }
+    OwnRecord& own_record() const { return *own_record_; }
 
     FollowedAlerts& followed_alerts() const { return *followed_alerts_; }
 
@@ -198,8 +209,7 @@ private:
     model::DeviceId device_;
     std::shared_ptr<std::map<std::string, std::set<std::string>>> unreadable_ =
         std::make_shared<std::map<std::string, std::set<std::string>>>();
-    std::shared_ptr<std::map<std::string, ListSense>> senses_ =
-        std::make_shared<std::map<std::string, ListSense>>();
+    std::shared_ptr<OwnRecord> own_record_ = std::make_shared<OwnRecord>();
     std::shared_ptr<FollowedAlerts> followed_alerts_ = std::make_shared<FollowedAlerts>();
 };
 

@@ -34,8 +34,6 @@ async::Task<CloudResult<Commands>> read_commands(FirestoreFleetRepository reposi
     query["from"] = json::Value::Array{from};
     query["where"] = where_field("to", "EQUAL", documents::string(target.text()));
     auto found = co_await store.query(epoch, store.account(), std::move(query));
-    // Somebody may be waiting to be heard as soon as the cloud makes sense again.
-    if (!found && is_nonsense(found.error())) co_return std::unexpected(CloudFailure::NetworkUnavailable);
     if (!found) co_return failure(found);
     if (auto current = repository.check_epoch(epoch); !current) co_return failure(current);
 

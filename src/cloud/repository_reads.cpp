@@ -19,52 +19,35 @@ using model::SourceId;
 template <class T>
 using Reader = CloudResult<T> (Document::*)(std::string_view id) const;
 
-constexpr Duration kOutage = std::chrono::seconds(10);  // after which others may have begun to pause
-
 template <class T>
-async::Task<CloudResult<std::vector<T>>> read_once(FirestoreFleetRepository repository, std::uint64_t epoch,
-                                                   std::string path, Reader<T> read) {
-    const auto listed = co_await repository.firestore().list(epoch, path);
+async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepository repository,
+                                                         std::uint64_t epoch, std::string name,
+                                                         Reader<T> read) {
+    const Firestore& store = repository.firestore();
+    const std::string path = store.collection(name);
+    const auto listed = co_await store.list(epoch, path);
     if (!listed) co_return std::unexpected(listed.error());
     if (auto current = repository.check_epoch(epoch); !current) co_return failure(current);
     co_return decode_list<T>(repository, *listed, path, read);
 }
 
-// No device leaves the list that it has been in: one that is put out is revoked.
-bool makes_sense(const FirestoreFleetRepository& repository, const std::vector<DeviceRecord>& devices) {
-    return std::ranges::count(devices, repository.device(), &DeviceRecord::id) > 0;
-}
-template <class T>
-bool makes_sense(const FirestoreFleetRepository&, const std::vector<T>&) {
-    return true;
-}
-
-// These lists are read thousands of times a day, and all that works for the account hangs on each answer. So
-// nonsense is an outage at first.
-template <class T>
-async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepository repository,
-                                                         std::uint64_t epoch, std::string name,
-                                                         Reader<T> read) {
-    auto list = co_await read_once(repository, epoch, repository.firestore().collection(name), read);
-    ListSense& sense = repository.sense_of(name);
-    const async::Instant now = async::MonoClock::now();
-    const bool has_sense = list && makes_sense(repository, *list);
-    sense.is_known |= has_sense;
-    // A device that has just been signed in isn't in the list yet.
-    if (list ? sense.is_known && !has_sense : is_nonsense(list.error())) {
-        if (!sense.lost_since) sense.lost_since = now;
-        if (now - *sense.lost_since < kLongestTrouble)
-            co_return std::unexpected(CloudFailure::NetworkUnavailable);
-    } else {
-        const auto lost = std::exchange(sense.lost_since, std::nullopt);
-        if (list && lost && now - *lost > kOutage) repository.firestore().session().comeback().tell();
-    }
-    co_return list;
-}
-
+// All that works for the account hangs on this list. So one without this device counts only if its record is
+// gone, too.
 async::Task<CloudResult<std::vector<DeviceRecord>>> read_devices(FirestoreFleetRepository repository,
                                                                  std::uint64_t epoch) {
-    return read_collection(std::move(repository), epoch, "devices", &Document::device);
+    auto devices = co_await read_collection(repository, epoch, "devices", &Document::device);
+    if (!devices) co_return devices;
+    const bool is_listed = std::ranges::count(*devices, repository.device(), &DeviceRecord::id) > 0;
+    OwnRecord& own = repository.own_record();
+    if (is_listed) own = {.is_known = true};
+    if (is_listed || !own.is_known) co_return devices;
+
+    const std::string id(repository.device().text());
+    const auto stored = co_await repository.firestore().get(epoch, repository.path("devices", id));
+    if (!stored) co_return std::unexpected(stored.error());
+    const bool is_gone = !*stored || !(*stored)->device(id);
+    if (!own.loss.lasts(is_gone)) co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    co_return devices;
 }
 
 struct HistoryQuery {

@@ -2,6 +2,7 @@
 
 #include "base/testing.h"
 #include "cloud/repository_testing.h"
+#include "cloud/repository_writes.h"
 #include "model/ids_testing.h"
 
 #include <gmock/gmock.h>
@@ -158,29 +159,57 @@ TEST(RepositoryStreams, TellOnlyOfChanges) {
 }
 
 Task<> meet_nonsense(TestFleet& fleet) {
+    const FirestoreFleetRepository repository = fleet.device();
+    auto stream = devices(repository);
+    co_await stream.next();
+    const LogCapture log;
     for (const small_cloud::Response& nonsense : {small_cloud::Response{.status = 400, .body = "{}"},
                                                   {.status = 404, .body = "{}"},
                                                   {.status = 499, .body = "{}"},
                                                   {.body = "{\"documents\":[{"},
                                                   {.body = "{}"}}) {
-        const FirestoreFleetRepository repository = fleet.device();
-        auto stream = devices(repository);
-        co_await stream.next();
-        fleet.cloud().between = [&](const small_cloud::Request&) { return std::optional(nonsense); };
-        const async::Instant start = async::MonoClock::now();
-        std::string outcome = "NetworkUnavailable";
-        while (outcome == "NetworkUnavailable") outcome = told(co_await stream.next());
-        EXPECT_EQ(async::MonoClock::now() - start, 5s + 1min) << nonsense.status << nonsense.body;
-        EXPECT_NE(outcome, "2");
-        fleet.cloud().between = nullptr;
         auto back = fleet.session().comeback().subscribe();
-        co_await list_devices(repository);
+        const async::Instant start = async::MonoClock::now();
+        fleet.cloud().between = [&](const small_cloud::Request&) { return std::optional(nonsense); };
+        for (int i = 0; i < 100; ++i) {
+            EXPECT_EQ(told(co_await stream.next()), "NetworkUnavailable") << nonsense.status << nonsense.body;
+            co_await repository.firestore().get(repository.epoch(), repository.arrangement_path());
+        }
+        EXPECT_EQ(repository.firestore().away_since(), start + 5s) << nonsense.status << nonsense.body;
+        EXPECT_THAT(log.lines().back(), HasSubstr("The document store makes no sense"));
+        EXPECT_FALSE(back.has_changed());
+        EXPECT_NE(failure_of(co_await revoke_device_and_clean(repository, device_id(2))), "NotFound")
+            << "a lost device is still there";
+        fleet.cloud().between = nullptr;
+        EXPECT_TRUE(co_await list_devices(repository));
         EXPECT_TRUE(back.has_changed()) << "whoever waits needn't any more";
     }
+    EXPECT_EQ(log.lines().size(), 5) << "once for each outage";
 }
 
-TEST(RepositoryStreams, TakeNonsenseForAnOutageAtFirst) {
+TEST(RepositoryStreams, TakeNonsenseForAnOutage) {
     play(meet_nonsense);
+}
+
+Task<> miss_itself(TestFleet& fleet) {
+    auto stream = devices(fleet.device());
+    co_await stream.next();
+    fleet.cloud().between = [](const small_cloud::Request& request) {
+        const bool is_hit = request.name == kDevices;
+        return is_hit ? std::optional(small_cloud::Response{.body = "{}"}) : std::nullopt;
+    };
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(told(co_await stream.next()), "NetworkUnavailable");
+
+    fleet.remove("devices/" + model::digits(1));  // the account has been deleted
+    const async::Instant start = async::MonoClock::now();
+    std::string outcome = "NetworkUnavailable";
+    while (outcome == "NetworkUnavailable") outcome = told(co_await stream.next());
+    EXPECT_EQ(outcome, "0");
+    EXPECT_EQ(async::MonoClock::now() - start, 5s + 1min);
+}
+
+TEST(RepositoryStreams, MissTheirOwnDeviceOnlyIfItIsGone) {
+    play(miss_itself);
 }
 
 Task<> leave_while_following(TestFleet& fleet) {

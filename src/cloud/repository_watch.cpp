@@ -13,11 +13,6 @@ constexpr std::string_view kTarget = "pelisto_cloud::repository";
 
 }  // namespace
 
-bool is_nonsense(const CloudFailure& failure) {
-    return failure == CloudFailure::NotFound || failure == CloudFailure::InvalidData ||
-           failure == CloudFailure::Unexpected;
-}
-
 void decode_each(const FirestoreFleetRepository& repository, const json::Value::Array& listed,
                  std::string_view collection,
                  const std::function<CloudResult<void>(const Document&, std::string_view id)>& read) {

@@ -19,13 +19,6 @@ namespace pelisto::cloud {
 
 inline constexpr Duration kPollInterval = std::chrono::seconds(5);
 
-// What no list gives that everybody may read, and that is there even if it is empty.
-bool is_nonsense(const CloudFailure& failure);
-
-// A cloud in trouble may answer with nonsense, or refuse what it takes a moment later. After this time, such
-// answers are believed.
-inline constexpr Duration kLongestTrouble = std::chrono::minutes(1);
-
 // Hands each listed document and its identifier to `read`. Those that it refuses, or that don't belong into
 // the collection, are skipped, with a warning unless that was so the last time.
 void decode_each(const FirestoreFleetRepository& repository, const json::Value::Array& listed,

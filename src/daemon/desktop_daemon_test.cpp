@@ -132,6 +132,16 @@ Task<> lose_the_cloud() {
         reachable = true;
         co_await async::sleep(1min);
         EXPECT_EQ(outage(scene), std::nullopt);
+
+        for (const small_cloud::Response& nonsense :
+             {small_cloud::Response{.status = 404, .body = "{}"}, {.body = "[{"}, {.body = "{}"}}) {
+            device.cloud.cloud.between = [&](const small_cloud::Request&) { return std::optional(nonsense); };
+            co_await async::sleep(10min);
+            EXPECT_NEAR(outage(scene).value_or(0), 600, 6) << nonsense.status << nonsense.body;
+            device.cloud.cloud.between = nullptr;
+            co_await async::sleep(10s);
+            EXPECT_EQ(outage(scene), std::nullopt) << nonsense.status << nonsense.body;
+        }
     }
     reachable = false;
     const DaemonRun scene(device, session_of(device));

@@ -148,7 +148,7 @@ Task<> FleetEngine::run_user(std::string account, CancelToken stop) {
     const std::uint64_t epoch = services_.auth->epoch();
     Task<> changed = user_changed(std::move(stop), services_.auth->user(), account);
     async::Pauses pauses(workplace_.comeback, kFirstRetry, kLongestRetry);
-    // The same for all attempts, since it knows for how long the cloud has made no sense.
+    // The same for all attempts, since it knows since when the cloud is away.
     const auto repository = services_.repository_for_user(account);
     for (;;) {
         const async::Instant start = async::MonoClock::now();

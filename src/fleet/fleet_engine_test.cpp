@@ -280,40 +280,36 @@ TEST(FleetEngine, IsWholeAgainRightAfterAnOutage) {
 
 // Links, and all that goes through them, end with the session.
 Task<> meet_nonsense(TestFleet& fleet) {
-    std::optional nonsense(small_cloud::Response{.status = 404, .body = "{}"});
+    std::optional<small_cloud::Response> nonsense;
+    std::string_view place;
     fleet.cloud().between = [&](const small_cloud::Request& request) {
-        return request.name.contains("documents") ? nonsense : std::nullopt;
+        const bool is_hit = request.name.contains("documents") && request.name.ends_with(place);
+        return is_hit ? nonsense : std::nullopt;
     };
-    Desk desk(fleet);
-    co_await desk.start();
-    co_await async::sleep(10s);
-    EXPECT_EQ(desk.state(), FleetHealth::Running) << "also where it begins so";
-    nonsense.reset();
-    co_await async::sleep(1min);
-    auto health = desk.handle->health;
-    health.get_and_mark();
     for (const small_cloud::Response& each : {small_cloud::Response{.status = 400, .body = "{}"},
                                               {.status = 404, .body = "{}"},
                                               {.status = 499, .body = "{}"},
                                               {.body = "[{"},
                                               {.body = "{}"}}) {
-        nonsense = each;
-        co_await async::sleep(30s);
-        nonsense.reset();
-        co_await async::sleep(6s);
-        EXPECT_FALSE(health.has_changed()) << each.status << each.body;
-        EXPECT_EQ(desk.handle->view.get().devices.size(), 2) << each.status << each.body;
-    }
-
-    // One that goes on is told to the person. However often that happens, all is soon well again.
-    for (int i = 0; i < 6; ++i) {
-        nonsense = {.status = 400, .body = "{}"};
-        co_await async::sleep(70s);
-        EXPECT_EQ(desk.state(), FleetHealth::Failed);
-        nonsense.reset();
-        co_await async::sleep(10s);
-        EXPECT_EQ(desk.state(), FleetHealth::Running);
-        co_await async::sleep(1min);
+        for (const char* hit : {"", "/devices", "/batteries", "/alerts", ":runQuery"}) {
+            SCOPED_TRACE(std::to_string(each.status) + each.body + hit);
+            place = hit;
+            nonsense = each;
+            Desk desk(fleet);
+            co_await desk.start();
+            auto health = desk.handle->health;
+            while (health.get_and_mark().state != FleetHealth::Running) co_await health.changed();
+            co_await async::sleep(10min);
+            EXPECT_TRUE(desk.handle->view.get().device(device_id(1))) << "also where it begins so";
+            nonsense.reset();
+            co_await async::sleep(1min);
+            EXPECT_EQ(desk.handle->view.get().devices.size(), 2);
+            nonsense = each;
+            co_await async::sleep(10min);
+            EXPECT_EQ(desk.handle->view.get().devices.size(), 2);
+            nonsense.reset();
+            EXPECT_FALSE(health.has_changed());
+        }
     }
     fleet.cloud().between = nullptr;
 }

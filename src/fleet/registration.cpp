@@ -36,6 +36,7 @@ Task<Registered> attempt(cloud::FirestoreFleetRepository repository, DeviceRecor
     local.fields.last_seen_at = repository.now();
     auto written = co_await cloud::upsert_device(repository, std::move(local));
     if (!written) co_return failure(written);
+    repository.own_record().is_known = true;
     devices = co_await cloud::list_devices(repository);
     if (!devices) co_return failure(devices);
     co_return *std::move(devices);
