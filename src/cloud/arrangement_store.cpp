@@ -205,11 +205,14 @@ async::Task<CloudResult<void>> ArrangementStore::flush() {
 
 async::Task<CloudResult<void>> ArrangementStore::fetch(bool after_flush) {
     auto stored = co_await read_arrangement(repository_, repository_.epoch());
-    if (stored && !stored->fields && state_.stored.fields) {
+    bool is_missing = stored && !stored->fields && state_.stored.fields;
+    if (is_missing) {
         // Nobody removes it from an account. A cloud that finds nothing at all has no devices either.
         const auto devices = co_await list_devices(repository_);
-        if (!devices) stored = std::unexpected(devices.error());
+        stored = std::unexpected(devices ? CloudFailure(CloudFailure::NotFound) : devices.error());
+        is_missing = devices.has_value();
     }
+    if (loss_.lasts(is_missing)) stored = ArrangementSnapshot();
     if (stored) {
         state_.offline = false;
         if (!after_flush) state_.diverged = false;

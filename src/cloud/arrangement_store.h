@@ -66,6 +66,7 @@ private:
     async::Notify edited_;
     async::Mutex passes_;  // of the synchronisation, one at a time
     Standing refusal_;
+    Standing loss_;
 
     async::Mutex writing_;
     std::optional<std::string> cached_text_;  // none while nobody knows what the cache holds

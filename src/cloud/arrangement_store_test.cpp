@@ -181,6 +181,40 @@ TEST(ArrangementStore, KeepsEditsThatNobodyRefused) {
     play(fail_to_send());
 }
 
+Task<> miss_the_map() {
+    Ada ada;
+    co_await ada.fleet.start(3);
+    const auto store = co_await ada.open();
+    EXPECT_TRUE(co_await store->sync_now()) << "a new account has none";
+    const Tiles tiles{{kDesk, {0, 0}}, {kWatch, {1, 0}}};
+    ada.store(tiles);
+    EXPECT_TRUE(co_await store->sync_now());
+
+    // An answer in between has it.
+    for (int i = 0; i < 3; ++i) {
+        ada.cloud.refuse(kRead, 404, "NOT_FOUND");
+        EXPECT_EQ(failure_of(co_await store->sync_now()), "NotFound");
+        EXPECT_EQ(store->view().arrangement.tiles, tiles);
+        EXPECT_TRUE(co_await store->sync_now());
+        co_await async::sleep(1min);
+    }
+    ada.fleet.remove("arrangement/current");
+    EXPECT_EQ(failure_of(co_await store->sync_now()), "NotFound");
+    co_await async::sleep(1min);
+    EXPECT_TRUE(co_await store->sync_now());
+    EXPECT_THAT(store->view().arrangement.tiles, IsEmpty()) << "whoever made the cloud has removed all";
+
+    ada.store(tiles);
+    EXPECT_TRUE(co_await store->sync_now());
+    ada.store({});
+    EXPECT_TRUE(co_await store->sync_now());
+    EXPECT_THAT(store->view().arrangement.tiles, IsEmpty()) << "another device has cleared it";
+}
+
+TEST(ArrangementStore, MissesTheMapOnlyIfItIsGone) {
+    play(miss_the_map());
+}
+
 Task<> change_meanwhile() {
     Ada ada;
     co_await ada.fleet.start(3);
