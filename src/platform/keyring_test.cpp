@@ -29,9 +29,17 @@ TEST(Keyring, KeepsSecretsByName) {
     EXPECT_EQ(read(keyring, "other"), "second");
 }
 
+std::ptrdiff_t open_sockets() {
+    return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), [](const auto& file) {
+        std::error_code closed_meanwhile;
+        return std::filesystem::is_socket(file.path(), closed_meanwhile);
+    });
+}
+
 // Or a person would seem to be signed out, and a token that was to go would stay.
 TEST(Keyring, NeverTakesALockedOrMissingOneForEmpty) {
     std::optional<testing::TestKeyring> person(std::in_place);
+    const auto sockets = open_sockets();
     Keyring keyring;
     ASSERT_TRUE(keyring.keep("one", "first"));
     person->lock();
@@ -46,6 +54,8 @@ TEST(Keyring, NeverTakesALockedOrMissingOneForEmpty) {
 
     person->end_when_it_asks();
     EXPECT_EQ(read(keyring, "one"), "refused");
+    // GLib lets go of its connection on another thread, and never of one whose bus ends meanwhile.
+    while (open_sockets() > sockets) continue;
     person.reset();
     EXPECT_EQ(read(keyring, "one"), "refused");
     EXPECT_FALSE(keyring.keep("one", "second"));
