@@ -797,6 +797,14 @@ TEST_F(DavServerTest, KeepsWhatOnlyAnotherWindowHasSeen) {
     status(look);
     EXPECT_EQ(status(remove), "204 No Content");
 
+    EXPECT_EQ(status("MKCOL /Kamera"), "201 Created");
+    status(look);
+    folder_.add("Kamera", "first photo", "");
+    status(look);
+    EXPECT_EQ(status(remove), "409 Conflict") << "nor did that window find anything to remove";
+    status(look);
+    EXPECT_EQ(status(remove), "204 No Content");
+
     folder_.add("Kamera", "a", "");
     status(look);
     EXPECT_EQ(status("MOVE /Kamera/a" + kAsKde + "\r\nDestination: /" + std::string(kToken) + "/Kamera/b"),

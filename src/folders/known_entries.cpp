@@ -62,7 +62,7 @@ std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::st
     const bool goes_on = removes(program, kLongestPause);
     std::vector<std::pair<DavPath, std::size_t>> found;
     for (const auto& [key, known] : within(folders_, program, folder)) {
-        const bool is_emptied = goes_on && known.is_emptied;
+        const bool is_emptied = goes_on && (known.is_emptied || (known.left == 0 && known.added.empty()));
         const std::size_t entries = is_emptied && known.left == 0 ? 0 : known.entries;
         const bool may_seem_empty = is_emptied || entries == 0;
         if (may_seem_empty && !known.refused.contains(folder.size())) found.emplace_back(key.second, entries);
