@@ -141,7 +141,7 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavSite& site, cons
     DavReply reply{.status = "200 OK",
                    .headers = "Content-Type: application/octet-stream\r\n",
                    .file_size = node->size()};
-    tell_date_to_davfs(request, date_of_change(*node), reply);
+    tell_date_to_davfs(request, *node, *site.folders, reply);
     if (request.method == "HEAD" || reply.status != "200 OK") co_return reply;
 
     auto file = co_await folder.open(node->node_id(), v1::FolderOpenRequest::Read);

@@ -157,6 +157,16 @@ TEST_F(DavServerTest, TellsDavfsAloneHowOldAFileIs) {
         EXPECT_THAT(send("HEAD /a" + program), Not(HasSubstr("Last-Modified"))) << program;
         EXPECT_EQ(testing::download(send("GET /a" + program + known)), "text") << program;
     }
+
+    for (const auto& [text, milliseconds] : {std::pair("longer text"s, 0), {"other texts", 900}}) {
+        std::erase_if(folder_.nodes, [](const auto& node) { return node.second.name == "a"; });
+        folder_.add("", "a", text);
+        folder_.lie = [later = milliseconds](v1::FolderOpResult& result) {
+            result.mutable_attrs()->set_modified_ms(1'700'000'000'000 + later);
+        };
+        EXPECT_THAT(send("GET /a" + as_davfs + known), EndsWith("\r\n\r\n" + text)) << "of the same second";
+        EXPECT_THAT(send("GET /a" + as_davfs + known), StartsWith("HTTP/1.1 304 "));
+    }
 }
 
 // It tells `mv` that a file is stored before it sends anything, unless this question fails.

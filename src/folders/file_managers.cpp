@@ -1,13 +1,17 @@
 #include "folders/file_managers.h"
 
 #include "base/text.h"
+#include "folders/dav_listing.h"
 
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace pelisto::folders {
 namespace {
+
+constexpr std::size_t kMostFiles = 10'000;
 
 bool is_gvfs(std::string_view program) {
     return program.starts_with("gvfs/");
@@ -73,11 +77,17 @@ bool takes_missing_for_stored(std::string_view method, std::string_view program)
     return method == "HEAD" && is_gvfs(program);
 }
 
-void tell_date_to_davfs(const DavRequest& request, const std::string& date, DavReply& reply) {
+void tell_date_to_davfs(const DavRequest& request, const v1::FolderAttrs& file, DavFolders& folders,
+                        DavReply& reply) {
+    const std::string date = date_of_change(file);
     if (!request.program().starts_with("davfs2/") || date.empty()) return;
     reply.headers += "Last-Modified: " + date + "\r\n";
+    auto& told = folders.told_to_davfs;
+    if (told.size() > kMostFiles) told.clear();
+    const std::pair version(file.modified_ms(), file.size());
+    const bool has_latest = std::exchange(told[request.path], version) == version;
     const std::string* known = request.header("if-modified-since");
-    if (request.method == "GET" && known && *known == date) reply.status = "304 Not Modified";
+    if (has_latest && request.method == "GET" && known && *known == date) reply.status = "304 Not Modified";
 }
 
 bool takes_failure_for_no(const DavRequest& request) {

@@ -42,8 +42,11 @@ bool takes_any_end_for_whole(const DavRequest& request);
 bool takes_missing_for_stored(std::string_view method, std::string_view program);
 
 // davfs2 puts aside what a person saves if the file here is newer than the one that it knows, and it knows no
-// date that only the list has. Where it has the latest file, it needs no other copy.
-void tell_date_to_davfs(const DavRequest& request, const std::string& date, DavReply& reply);
+// date that only the list has. Where it has the latest file, it gets no other copy: what an editor saves in
+// the second in which it got one would be lost. But its dates are whole seconds, and a file that changes
+// twice within one is another one each time.
+void tell_date_to_davfs(const DavRequest& request, const v1::FolderAttrs& file, DavFolders& folders,
+                        DavReply& reply);
 
 // Who asks whether a name is taken before it stores a file there, and takes any failure for a no: GVfs and
 // KIO.
