@@ -14,6 +14,7 @@ constexpr std::uint64_t kLargestStreamWindow = 8 << 20;  // where the reader kee
 constexpr std::uint64_t kStrangersWindow = 64 << 10;
 constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
 constexpr Duration kHandshakeLimit = 10s;
+constexpr Duration kLongestFarewell = 5s;  // however slow a stranger claims to be
 
 ngtcp2_duration nanoseconds(Duration length) {
     return static_cast<ngtcp2_duration>(length.count());
@@ -388,7 +389,7 @@ void Connection::finish(End end, bool silently) {
     turns_.clear();
     changed_.wake_all();
     drained_ = async::MonoClock::now();
-    if (!silently) drained_ += 3 * probe_timeout(connection_);
+    if (!silently) drained_ += std::min(3 * probe_timeout(connection_), kLongestFarewell);
     touch();
 }
 

@@ -317,6 +317,24 @@ TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
     run(flood("other/1"));
 }
 
+// One who claims to answer slowly would be kept for a minute after his end, and so would thousands of others.
+Task<> see_off() {
+    MemoryNetwork network;
+    Endpoint target(seed(2), network.join(2), kProtocol);
+    Stranger slow(1, target.key(), kProtocol);
+    slow.parameters.max_ack_delay = 16'000'000'000;
+    slow.dial();
+    co_await slow.talk(*network.join(1).port, MemoryNetwork::address(2), 100ms);
+    const auto accepted = co_await target.accept();
+    accepted->close(0, "");
+    co_await async::sleep(10s);
+    EXPECT_EQ(target.connections(), 0);
+}
+
+TEST(Endpoint, ForgetsStrangersSoon) {
+    run(see_off());
+}
+
 // The same datagram again and again, and no room for answers.
 class Flood final : public Port {
 public:
@@ -414,10 +432,17 @@ Task<> hear_strangers() {
     hasty.change = [](std::uint8_t type, std::span<std::uint8_t> frames) {
         if (type < 0x80) std::ranges::fill(frames, std::uint8_t{0x1e});
     };
-    // Another one tells no transport parameters.
+    // Another one tells no transport parameters, and a third has changed its connection id by then.
     Stranger secretive(5, std::nullopt, kProtocol);
     secretive.tells_parameters = false;
-    for (const auto& [stranger, place] : {std::pair(&hasty, 4), {&secretive, 5}}) {
+    Stranger restless(6, std::nullopt, kProtocol);
+    restless.parameters.stateless_reset_token_present = 1;
+    restless.change = [&](std::uint8_t type, std::span<std::uint8_t> frames) {
+        if (type < 0x80 && frames.size() >= 36)
+            std::ranges::fill(std::ranges::copy(new_id(1, 1), frames.begin()).out, frames.end(),
+                              std::uint8_t{0});
+    };
+    for (const auto& [stranger, place] : {std::pair(&hasty, 4), {&secretive, 5}, {&restless, 6}}) {
         const auto there = network.join(place).port;
         const auto dialling =
             async::start(target.dial(stranger->identity.key(), {MemoryNetwork::address(place)}));
@@ -425,6 +450,13 @@ Task<> hear_strangers() {
         EXPECT_TRUE(stranger->accept(there->receive()->bytes));
         co_await stranger->talk(*there, address, 1s);
     }
+
+    // A message of TLS that doesn't end would fill the memory.
+    Stranger endless(7, target.key(), kProtocol);
+    endless.rephrase = [](Bytes& message, ngtcp2_encryption_level&) { message.assign(100'000, 2); };
+    endless.dial();
+    co_await endless.talk(*port, address, 1s);
+    EXPECT_TRUE(ngtcp2_conn_in_draining_period(endless.connection)) << "it was heard out";
 
     Endpoint friendly(seed(3), network.join(3), kProtocol);
     const auto in = co_await friendly.dial(target.key(), {address});

@@ -46,16 +46,33 @@ void append_number(Bytes& to, std::uint64_t number) {  // RFC 9000, section 16
         to.push_back(static_cast<std::uint8_t>((number >> shift) | (shift == 56 ? 0xc0 : 0)));
 }
 
+// What TLS can say besides a handshake (RFC 8446, section 4): it asks for another ClientHello, gives a
+// ticket, has sent its early data, wants a certificate and changes its keys.
+Bytes message(Script& script) {
+    using namespace std::string_view_literals;
+    constexpr std::array kMessages{
+        "\2\0\0\x37\3\3\xcf\x21\xad\x74\xe5\x9a\x61\x11\xbe\x1d\x8c\2\x1e\x65\xb8\x91\xc2\xa2\x11\x16\x7a\xbb"
+        "\x8c\x5e\7\x9e\x9\xe2\xc8\xa8\x33\x9c\0\x13\1\0\0\xf\0\x2b\0\2\3\4\0\x2c\0\5\0\3\1\2\3"sv,
+        "\4\0\0\x10\0\0\1\0\0\0\0\0\1\7\0\2\x9\x9\0\0"sv,
+        "\5\0\0\0"sv,
+        "\xd\0\0\xb\0\0\x8\0\xd\0\4\0\2\x8\7"sv,
+        "\x18\0\0\1\0"sv,
+        "\x18\0\0\1\1"sv,
+    };
+    const ByteView chosen = bytes_of(kMessages[script.next() % kMessages.size()]);
+    return {chosen.begin(), chosen.end()};
+}
+
 // By its type, what follows it (RFC 9000, section 19; RFC 9221, section 4): n is a number, d are bytes with
-// their number before them, c is a connection id, 8 are eight bytes and t are 16, a token. 0 and 1 stand as
-// they are.
-constexpr std::array<std::pair<std::uint8_t, const char*>, 33> kFrames{{
+// their number before them, m is such a message, c is a connection id, 8 are eight bytes and t are 16, a
+// token. 0 and 1 stand as they are.
+constexpr std::array<std::pair<std::uint8_t, const char*>, 34> kFrames{{
     {0x00, ""},     {0x01, ""},   {0x02, "nn0n"}, {0x02, "nn1nnn"}, {0x03, "nn0nnnn"}, {0x04, "nnn"},
     {0x05, "nn"},   {0x06, "nd"}, {0x07, "d"},    {0x08, "n"},      {0x09, "n"},       {0x0a, "nd"},
     {0x0b, "nd"},   {0x0c, "nn"}, {0x0e, "nnd"},  {0x0f, "nnd"},    {0x10, "n"},       {0x11, "nn"},
     {0x12, "n"},    {0x13, "n"},  {0x14, "n"},    {0x15, "nn"},     {0x16, "n"},       {0x17, "n"},
     {0x18, "nnct"}, {0x19, "n"},  {0x1a, "8"},    {0x1b, "8"},      {0x1c, "nnd"},     {0x1d, "nd"},
-    {0x1e, ""},     {0x31, "d"},  {0x40, "d"},
+    {0x1e, ""},     {0x31, "d"},  {0x40, "d"},    {0x06, "nm"},
 }};
 
 void append_frame(Bytes& to, Script& script) {
@@ -66,8 +83,10 @@ void append_frame(Bytes& to, Script& script) {
             case 'n': append_number(to, script.number()); break;
             case '0':
             case '1': to.push_back(static_cast<std::uint8_t>(field - '0')); break;
+            case 'm':
             case 'd': {
-                const ByteView data = script.take(script.next() % 64);
+                const Bytes said = field == 'm' ? message(script) : Bytes();
+                const ByteView data = field == 'm' ? said : script.take(script.next() % 64);
                 append_number(to, data.size());
                 to.insert(to.end(), data.begin(), data.end());
                 break;
@@ -103,7 +122,26 @@ void rewrite(Script& script, std::span<std::uint8_t> frames) {
     }
 }
 
-void make_absurd(ngtcp2_transport_params& parameters, Script& script) {
+// The same with what TLS says: again, with more before or behind it, too early, or in other words.
+void rephrase(Script& script, Bytes& said, ngtcp2_encryption_level& level) {
+    const auto append = [](Bytes first, const Bytes& second) {
+        first.insert(first.end(), second.begin(), second.end());
+        return first;
+    };
+    switch (script.next() % 16) {
+        case 0: said = append(said, said); return;
+        case 1: said = append(said, message(script)); return;
+        case 2: said = append(message(script), said); return;
+        case 3: said = message(script); return;
+        case 4: level = NGTCP2_ENCRYPTION_LEVEL_INITIAL; return;
+        case 5:
+            said[(script.next() + std::size_t{256} * script.next()) % said.size()] = script.next();
+            return;
+        default: return;
+    }
+}
+
+void make_absurd(ngtcp2_transport_params& parameters, bool is_dialled, Script& script) {
     constexpr std::uint64_t kMostStreams = std::uint64_t{1} << 60;
     parameters.initial_max_data = script.number();
     parameters.initial_max_stream_data_bidi_remote = script.number();
@@ -117,6 +155,11 @@ void make_absurd(ngtcp2_transport_params& parameters, Script& script) {
     parameters.max_ack_delay = std::min<std::uint64_t>(script.number(), 16'383) * 1'000'000;
     parameters.disable_active_migration = script.next() % 2;
     parameters.grease_quic_bit = script.next() % 2;
+    if (!is_dialled) return;
+    parameters.stateless_reset_token_present = script.next() % 2;
+    parameters.preferred_addr_present = script.next() % 2;
+    parameters.preferred_addr.ipv4_present = 1;
+    parameters.preferred_addr.cid = Switchboard::random_id();
 }
 
 // Takes whatever comes, and speaks, too.
@@ -144,12 +187,19 @@ async::Task<> meet(Endpoint& endpoint, const std::array<std::shared_ptr<Port>, 2
     const std::uint8_t choices = script.next();
     const bool dials = (choices & 1) != 0;
     Stranger stranger(1, dials ? std::optional(endpoint.key()) : std::nullopt);
-    if ((choices & 2) != 0) make_absurd(stranger.parameters, script);
+    if ((choices & 2) != 0) make_absurd(stranger.parameters, !dials, script);
     stranger.tells_parameters = (choices & 16) == 0;
     if ((choices & 32) != 0) stranger.first_id.datalen = script.next() % (NGTCP2_MAX_CIDLEN + 1);
     const bool is_early = (choices & 4) != 0;
-    const auto change = [&](std::uint8_t, std::span<std::uint8_t> frames) { rewrite(script, frames); };
+    const bool spares_handshake = (choices & 128) != 0;  // else few get past it
+    const auto change = [&](std::uint8_t type, std::span<std::uint8_t> frames) {
+        if (type < 0x80 || !spares_handshake) rewrite(script, frames);
+    };
     if (is_early) stranger.change = change;
+    if ((choices & 64) != 0)
+        stranger.rephrase = [&](Bytes& said, ngtcp2_encryption_level& level) {
+            rephrase(script, said, level);
+        };
 
     std::optional<async::Running<Result<std::shared_ptr<Connection>, End>>> dialling;
     if (dials) {
@@ -167,8 +217,8 @@ async::Task<> meet(Endpoint& endpoint, const std::array<std::shared_ptr<Port>, 2
         const auto accepted = co_await async::with_timeout(0s, endpoint.accept());
         connection = accepted.value_or(nullptr);
         if (connection && (choices & 8) != 0) connection->admit();
-    } else if (!dialling->is_running()) {
-        connection = (co_await *dialling).value_or(nullptr);
+    } else if (const auto dialled = co_await async::with_timeout(0s, *dialling)) {
+        connection = dialled->value_or(nullptr);
     }
     async::TaskSet<> users;
     if (connection) users.spawn(use(connection));

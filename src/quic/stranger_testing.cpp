@@ -9,8 +9,19 @@
 namespace pelisto::quic::testing {
 namespace {
 
-// Whose packet is being sealed: the library doesn't tell.
+// Whose packet is being sealed or read: the libraries don't tell.
 thread_local const Stranger* speaker = nullptr;
+
+int speak(gnutls_session_t session, gnutls_record_encryption_level_t level, gnutls_handshake_description_t,
+          const void* data, std::size_t size) {
+    const auto* bytes = static_cast<const std::uint8_t*>(data);
+    Bytes message(bytes, bytes + size);
+    ngtcp2_encryption_level sent_at = ngtcp2_crypto_gnutls_from_gnutls_record_encryption_level(level);
+    if (speaker->rephrase) speaker->rephrase(message, sent_at);
+    auto* reference = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
+    return ngtcp2_conn_submit_crypto_data(reference->get_conn(reference), sent_at, message.data(),
+                                          message.size());
+}
 
 int seal(std::uint8_t* to, const ngtcp2_crypto_aead* aead, const ngtcp2_crypto_aead_ctx* key,
          const std::uint8_t* frames, std::size_t size, const std::uint8_t* nonce, std::size_t nonce_size,
@@ -72,7 +83,7 @@ void Stranger::dial() {
     const ngtcp2_settings settings = testing::settings(time);
     ngtcp2_conn_client_new(&connection, &made_up, &first_id, &path_.path, NGTCP2_PROTO_VER_V1, &callbacks(),
                            &settings, &parameters, nullptr, this);
-    tls_.attach(connection);
+    attach_tls();
 }
 
 bool Stranger::accept(ByteView first_packet) {
@@ -82,16 +93,24 @@ bool Stranger::accept(ByteView first_packet) {
     confirm_ids(header, std::nullopt, settings, parameters);
     ngtcp2_conn_server_new(&connection, &header.scid, &first_id, &path_.path, header.version, &callbacks(),
                            &settings, &parameters, nullptr, this);
-    tls_.attach(connection);
-    if (!tells_parameters) hold_parameters_back();
+    attach_tls();
     return take(first_packet) == 0;
+}
+
+void Stranger::attach_tls() {
+    tls_.attach(connection);
+    if (!tells_parameters && ngtcp2_conn_is_server(connection) != 0) hold_parameters_back();
+    gnutls_handshake_set_read_function(
+        static_cast<gnutls_session_t>(ngtcp2_conn_get_tls_native_handle(connection)), speak);
 }
 
 // Only one may claim an extension of TLS. So the library doesn't get to tell its own.
 void Stranger::hold_parameters_back() {
     check_tls(gnutls_init(&other_tls_, GNUTLS_SERVER | GNUTLS_ENABLE_RAWPK | GNUTLS_NO_AUTO_SEND_TICKET));
     check_tls(gnutls_priority_set_direct(
-        other_tls_, "NORMAL:-VERS-ALL:+VERS-TLS1.3:+CTYPE-CLI-RAWPK:+CTYPE-SRV-RAWPK", nullptr));
+        other_tls_,
+        "NORMAL:-VERS-ALL:+VERS-TLS1.3:+CTYPE-CLI-RAWPK:+CTYPE-SRV-RAWPK:%DISABLE_TLS13_COMPAT_MODE",
+        nullptr));
     const auto hear = [](gnutls_session_t session, const unsigned char* data, std::size_t size) {
         auto* reference = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
         return ngtcp2_conn_decode_and_set_remote_transport_params(reference->get_conn(reference), data, size);
@@ -137,7 +156,11 @@ ByteView Stranger::packet_of(ByteView frames, std::int64_t stream) {
 
 int Stranger::take(ByteView packet) {
     const ngtcp2_pkt_info info{};
-    return ngtcp2_conn_read_pkt(connection, &path_.path, &info, packet.data(), packet.size(), time);
+    speaker = this;
+    const int error =
+        ngtcp2_conn_read_pkt(connection, &path_.path, &info, packet.data(), packet.size(), time);
+    speaker = nullptr;
+    return error;
 }
 
 async::Task<> Stranger::talk(Port& port, Address to, Duration length) {

@@ -54,6 +54,9 @@ public:
     // Sees the frames of each packet, and puts others in their place. `type` is the first byte of the header.
     std::function<void(std::uint8_t type, std::span<std::uint8_t> frames)> change;
 
+    // Sees each message of TLS before it is sent, and puts others in its place, or none.
+    std::function<void(Bytes& message, ngtcp2_encryption_level& level)> rephrase;
+
     static std::string text(const ngtcp2_cid& id) { return std::string(text_of({id.data, id.datalen})); }
 
     const Identity identity;
@@ -63,6 +66,7 @@ public:
 
 private:
     const ngtcp2_callbacks& callbacks();
+    void attach_tls();
     void hold_parameters_back();
 
     std::string protocol_;

@@ -13,6 +13,9 @@ constexpr const char* kPriorities =
     ":-GROUP-ALL:+GROUP-X25519:+GROUP-SECP256R1:-SIGN-ALL:+SIGN-EDDSA-ED25519"
     ":-CTYPE-ALL:+CTYPE-CLI-RAWPK:+CTYPE-SRV-RAWPK:%DISABLE_TLS13_COMPAT_MODE";
 
+// Of messages at one level. GnuTLS would keep 16 MB of one that doesn't end, of each stranger.
+constexpr std::uint64_t kMostOfHandshake = 64 << 10;
+
 std::optional<Key> shown_key(gnutls_session_t session) {
     unsigned count = 0;
     const gnutls_datum_t* shown = gnutls_certificate_get_peers(session, &count);
@@ -61,6 +64,7 @@ ngtcp2_callbacks Tls::callbacks() {
     c.recv_crypto_data = [](ngtcp2_conn* connection, ngtcp2_encryption_level level, std::uint64_t offset,
                             const std::uint8_t* data, std::size_t size, void* user) {
         if (level == NGTCP2_ENCRYPTION_LEVEL_1RTT) return 0;
+        if (offset + size > kMostOfHandshake) return NGTCP2_ERR_CALLBACK_FAILURE;
         return ngtcp2_crypto_recv_crypto_data_cb(connection, level, offset, data, size, user);
     };
     c.encrypt = ngtcp2_crypto_encrypt_cb;
