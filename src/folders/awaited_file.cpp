@@ -1,5 +1,6 @@
 #include "folders/awaited_file.h"
 
+#include "async/pause.h"
 #include "async/select.h"
 
 #include <chrono>
@@ -11,9 +12,11 @@ namespace {
 using async::Task;
 
 constexpr Duration kBetweenLooks = std::chrono::seconds(10);
+constexpr Duration kBetweenRefusals = std::chrono::minutes(10);  // of a device that is there
 
+// Nobody knows that of files without a time.
 bool is_same(const v1::FolderAttrs& one, const v1::FolderAttrs& other) {
-    return one.size() == other.size() && one.modified_ms() == other.modified_ms();
+    return one.size() == other.size() && one.modified_ms() == other.modified_ms() && one.modified_ms() > 0;
 }
 
 }  // namespace
@@ -32,12 +35,15 @@ Task<FolderResult<void>> AwaitedFile::write(std::uint64_t, ByteView) {
 }
 
 Task<FolderResult<Bytes>> AwaitedFile::read_later(std::uint64_t offset, std::size_t most) {
+    async::Pauses pauses(async::Comeback(), kBetweenLooks, kBetweenRefusals);
     for (bool is_missed = false;;) {
-        co_await async::sleep(kBetweenLooks);
+        co_await pauses.next();
         auto piece = co_await read_anew(offset, most);
         if (piece || piece.error() == v1::NotFound || piece.error() == v1::Conflict) co_return piece;
         let_go();
-        if (piece.error() == v1::Offline && !std::exchange(is_missed, true)) shown_.missed();
+        if (piece.error() != v1::Offline) continue;
+        pauses.reset();
+        if (!std::exchange(is_missed, true)) shown_.missed();
     }
 }
 

@@ -312,15 +312,17 @@ TEST_F(DavServerTest, SendsTheRestToKdeWhenTheDeviceIsBack) {
                             kAsKde6.substr(1) + "\r\n\r\n";
     std::shared_ptr<testing::MemoryFolder> device;
     int asked = 0;
-    const auto come = [&](int most, const std::string& name, const std::string& text) {
+    const auto come = [&](int most, const std::string& name, const std::string& text,
+                          std::uint64_t time = 1) {
         device = std::make_shared<testing::MemoryFolder>();
+        device->lie = [time](v1::FolderOpResult& result) { result.mutable_attrs()->set_modified_ms(time); };
         device->add("Yaz", name, text);
         device->trouble = [&asked, most] { return ++asked > most ? v1::Offline : v1::None; };
         asked = 0;
         server_->show(device, false);
     };
-    const auto begin = [&] {
-        come(5, "film", film);
+    const auto begin = [&](std::uint64_t time = 1) {
+        come(5, "film", film, time);
         auto reading = async::start(testing::ask(connect(), get));
         loop_.run(wait(1min));
         EXPECT_TRUE(reading.is_running());
@@ -337,17 +339,26 @@ TEST_F(DavServerTest, SendsTheRestToKdeWhenTheDeviceIsBack) {
     const auto finish = [](auto& last) -> Task<std::string> { co_return co_await last; };
     EXPECT_TRUE(loop_.run(finish(reading)).ends_with("\r\n\r\n" + film));
 
-    for (const auto& [name, text, time] :
-         {std::tuple("film"s, film + 'x', 0), {"film", film, 1}, {"another film", film, 0}}) {
-        reading = begin();
-        come(100, name, text);
-        device->lie = [time](v1::FolderOpResult& result) {
-            if (time > 0) result.mutable_attrs()->set_modified_ms(time);
-        };
+    for (const auto& [name, text, seen_time, time] : {std::tuple("film"s, film + 'x', 1, 1),
+                                                      {"film", film, 1, 2},
+                                                      {"another film", film, 1, 1},
+                                                      {"film", film, 0, 0}}) {
+        reading = begin(seen_time);
+        come(100, name, text, time);
         loop_.run(wait(10h));
         EXPECT_TRUE(reading.is_running()) << name << text.size() << time;
         EXPECT_LE(asked, 2);
     }
+
+    // A phone that has started anew can't read its storage before somebody unlocks it.
+    reading = begin();
+    come(0, "film", film);
+    device->trouble = [&asked] { return ++asked, v1::IoError; };
+    loop_.run(wait(10h));
+    EXPECT_LE(asked, 70) << "each costs its battery";
+    come(100, "film", film);
+    loop_.run(wait(10min));
+    EXPECT_TRUE(loop_.run(finish(reading)).ends_with("\r\n\r\n" + film));
 
     reading = begin();
     reading.stop();
