@@ -202,6 +202,8 @@ Result<Value> Engine::parse(std::string_view text) {
     if (text.starts_with("\xEF\xBB\xBF")) {
         return std::unexpected(syntax_error(text, 0, "unexpected byte order mark"));
     }
+    // What the parser says to that depends on its version.
+    if (text.empty()) return std::unexpected(syntax_error(text, 0, "unexpected end of input"));
     Builder builder(text);
     const bool complete = nlohmann::json::sax_parse(text.begin(), text.end(), &builder);
     return builder.result(complete);
