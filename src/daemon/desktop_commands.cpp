@@ -356,7 +356,8 @@ Task<Answer> Controller::revoke_peer(std::string device) {
     if (*id == account->local.id || !is_member(account->devices.get(), *id)) {
         co_return std::unexpected("Cihaz erişimi artık iptal edilemiyor.");
     }
-    Answer answer = co_await edit_fleet(fleet::fleet_edit::RevokeDevice(*id, true));
+    Answer answer =
+        co_await edit_fleet(fleet::fleet_edit::RevokeDevice{.device = *id, .keeps_batteries = true});
     parts_.consent->withdraw_peer(*id);
     co_return answer;
 }

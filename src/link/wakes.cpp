@@ -28,7 +28,7 @@ bool has_come_back(Timestamp before, Timestamp now) {
 }  // namespace
 
 async::Instant Wakes::next(const model::DeviceId& device) {
-    return devices_[device].spent.latest + kPause;
+    return devices_[device].spent.latest_wake + kPause;
 }
 
 bool Wakes::reserve(const model::DeviceId& device) {
@@ -42,7 +42,7 @@ bool Wakes::reserve(const model::DeviceId& device) {
     } else if (is_wanted) {
         spent.used_up_in_vain = std::max(spent.used_up_in_vain, now) + kShareInVain;
     }
-    spent.latest = now;
+    spent.latest_wake = now;
     spent.due = now + kUnaskedPause;
     return true;
 }
@@ -56,7 +56,7 @@ void Wakes::failed(const model::DeviceId& device) {
 
 async::Instant Wakes::wanted(const model::DeviceId& device) {
     const Device& known = devices_[device];
-    if (known.wanted <= known.spent.latest) return async::Instant::max();
+    if (known.wanted <= known.spent.latest_wake) return async::Instant::max();
     return std::max(next(device), known.spent.used_up_in_vain - kInVainInAdvance * kShareInVain);
 }
 

@@ -36,8 +36,8 @@ public:
 private:
     static constexpr async::Instant kNever = async::Instant::min();
     struct Spent {
-        async::Instant latest = kNever;  // wake
-        async::Instant due;              // for somebody who has time...
+        async::Instant latest_wake = kNever;
+        async::Instant due;      // for somebody who has time...
         async::Instant used_up;  // ...whose wakes have taken the day's share of all the time until then
         async::Instant used_up_in_vain;  // the same of those who ask in vain
     };
