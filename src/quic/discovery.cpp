@@ -22,6 +22,8 @@ constexpr int kHeardInOneTurn = 100;  // then the others have theirs, however mu
 constexpr std::ptrdiff_t kMostOfOneSender = 4;
 constexpr std::size_t kMostAddresses = 64;
 
+const Address kThisMachine = *Address::parse("127.0.0.1:0");
+
 constexpr std::size_t kMarked = kMagic.size() + 1 + 2 + 8;  // the bytes before the mark
 
 std::array<std::uint8_t, 16> mark_of(ByteView marked, const Key& device) {
@@ -96,7 +98,9 @@ async::Task<> Discovery::run() {
 void Discovery::hear(const Neighbourhood::Heard& heard) {
     const auto announcement = Announcement::read(heard.bytes);
     if (!announcement) return;
-    const Address address = heard.from.with_port(announcement->port);
+    // Where there is no network, this machine's own calls come from nowhere.
+    const bool is_own = heard.from.with_port(0) == Address();
+    const Address address = (is_own ? kThisMachine : heard.from).with_port(announcement->port);
     if (!address.is_local_network()) return;
     if (announcement->kind == Announcement::Kind::Question) {
         was_asked_ = was_asked_ || announcement->means(own_key_);

@@ -107,24 +107,30 @@ TEST(Discovery, BelievesNobodyTooMuch) {
     loop.run(be_misled());
 }
 
-// Somebody calls without end.
+// Somebody calls the same without end.
 class Shouting final : public Neighbourhood {
 public:
+    explicit Shouting(Address from, Bytes call = {}) : from_(from), call_(std::move(call)) {}
+
     void send(ByteView) override {}
     std::optional<Heard> receive() override {
         if (heard == kAll) return std::nullopt;
         ++heard;
-        return Heard{MemoryNetwork::address(9), {}};
+        return Heard{from_, call_};
     }
     Task<> readable() override { co_await async::sleep(heard < kAll ? 0s : 1h); }
     void look_again() override {}
 
     static constexpr int kAll = 10'000;
     int heard = 0;
+
+private:
+    const Address from_;
+    const Bytes call_;
 };
 
 Task<> hear_shouting() {
-    const auto neighbourhood = std::make_shared<Shouting>();
+    const auto neighbourhood = std::make_shared<Shouting>(MemoryNetwork::address(9));
     const Discovery discovery(ed25519_public_key(seed(1)), 5'000, neighbourhood);
     while (neighbourhood->heard == 0) co_await async::yield();
     EXPECT_LT(neighbourhood->heard, 1'000) << "before anybody else had a turn";
@@ -133,6 +139,23 @@ Task<> hear_shouting() {
 TEST(Discovery, LeavesTheOthersTheirTurn) {
     Loop loop(Loop::Time::Virtual);
     loop.run(hear_shouting());
+}
+
+// Without a network, the system names no sender.
+Task<> find_without_network() {
+    const Key device = ed25519_public_key(seed(3));
+    Discovery discovery(
+        ed25519_public_key(seed(1)), 5'000,
+        std::make_shared<Shouting>(Address().with_port(47'174),
+                                   Announcement::make(Announcement::Kind::Answer, 5'000, device).bytes()));
+    Discovery::Search search(discovery, device);
+    const auto found = co_await async::with_timeout(1s, search.next());
+    EXPECT_EQ(found, *Address::parse("127.0.0.1:5000"));
+}
+
+TEST(Discovery, FindsThisMachineWithoutANetwork) {
+    Loop loop(Loop::Time::Virtual);
+    loop.run(find_without_network());
 }
 
 // Over the machine's own interfaces, the one for itself at least.
