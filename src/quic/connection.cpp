@@ -1,5 +1,7 @@
 #include "quic/connection.h"
 
+#include "quic/assertions.h"
+
 #include <algorithm>
 #include <stdexcept>
 
@@ -14,7 +16,10 @@ constexpr std::uint64_t kLargestStreamWindow = 8 << 20;  // where the reader kee
 constexpr std::uint64_t kStrangersWindow = 64 << 10;
 constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
 constexpr Duration kHandshakeLimit = 10s;
-constexpr Duration kLongestFarewell = 5s;  // however slow a stranger claims to be
+
+// Of one who claims to answer slowly. Nothing limits how many strangers do.
+constexpr Duration kLongestFarewell = 5s;
+constexpr Duration kLongestFarewellOfStranger = 1s;
 
 ngtcp2_duration nanoseconds(Duration length) {
     return static_cast<ngtcp2_duration>(length.count());
@@ -186,9 +191,11 @@ void Connection::receive(const Burst& datagram) {
     const async::Instant time = async::MonoClock::now();
     const ngtcp2_pkt_info info{datagram.congestion};
     const std::uint64_t in_flight = path_state(connection_).bytes_in_flight;
-    const int error = ngtcp2_conn_read_pkt(connection_, PathTo(datagram.peer).get(), &info,
-                                           datagram.bytes.data(), datagram.bytes.size(),
-                                           static_cast<ngtcp2_tstamp>(time.time_since_epoch().count()));
+    const int error = outlive([&] {
+        return ngtcp2_conn_read_pkt(connection_, PathTo(datagram.peer).get(), &info, datagram.bytes.data(),
+                                    datagram.bytes.size(),
+                                    static_cast<ngtcp2_tstamp>(time.time_since_epoch().count()));
+    });
     was_heard_ |= path_state(connection_).bytes_in_flight < in_flight;  // nobody tells of a PING
     if (std::exchange(was_heard_, false)) last_heard_ = time;
     if (error != 0) fail(error);
@@ -203,7 +210,7 @@ async::Instant Connection::due() const {
 void Connection::expire() {
     mark();
     if (end_) return;
-    if (const int error = ngtcp2_conn_handle_expiry(connection_, now())) fail(error);
+    if (const int error = outlive([&] { return ngtcp2_conn_handle_expiry(connection_, now()); })) fail(error);
 }
 
 void Connection::ask(bool has_moved) {
@@ -364,8 +371,10 @@ void Connection::send_close(const ngtcp2_ccerr& frame) {
     ngtcp2_path_storage to;
     ngtcp2_path_storage_zero(&to);
     ngtcp2_pkt_info info;
-    const ngtcp2_ssize size = ngtcp2_conn_write_connection_close(connection_, &to.path, &info, packet.data(),
-                                                                 packet.size(), &frame, now());
+    const ngtcp2_ssize size = outlive([&] {
+        return ngtcp2_conn_write_connection_close(connection_, &to.path, &info, packet.data(), packet.size(),
+                                                  &frame, now());
+    });
     if (size <= 0) return;
     farewell_.assign(packet.begin(), packet.begin() + size);
     switchboard_->send({address_of(to.path.remote), farewell_, farewell_.size()});
@@ -389,7 +398,8 @@ void Connection::finish(End end, bool silently) {
     turns_.clear();
     changed_.wake_all();
     drained_ = async::MonoClock::now();
-    if (!silently) drained_ += std::min(3 * probe_timeout(connection_), kLongestFarewell);
+    const Duration longest = admitted_ ? kLongestFarewell : kLongestFarewellOfStranger;
+    if (!silently) drained_ += std::min(3 * probe_timeout(connection_), longest);
     touch();
 }
 

@@ -46,12 +46,6 @@ const ngtcp2_callbacks& Connection::callbacks() {
         c.handshake_confirmed = [](ngtcp2_conn*, void* user) {
             return connection_of(user).has_spoken_ ? 0 : NGTCP2_ERR_CALLBACK_FAILURE;
         };
-        // Nor does it bear that the peer takes back its first connection id by then.
-        c.dcid_status = [](ngtcp2_conn* connection, ngtcp2_connection_id_status_type, std::uint64_t number,
-                           const ngtcp2_cid*, const std::uint8_t*, void* user) {
-            const bool is_first = number == 0 || ngtcp2_conn_is_server(connection) != 0;
-            return is_first || connection_of(user).has_spoken_ ? 0 : NGTCP2_ERR_CALLBACK_FAILURE;
-        };
         c.recv_stateless_reset = [](ngtcp2_conn*, const ngtcp2_pkt_stateless_reset*, void* user) {
             connection_of(user).peer_restarted_ = true;
             return 0;

@@ -1,3 +1,4 @@
+#include "quic/assertions.h"
 #include "quic/bundle.h"
 #include "quic/connection.h"
 
@@ -89,9 +90,11 @@ void Connection::write() {
         if (offer && offer->is_last) flags |= NGTCP2_WRITE_STREAM_FLAG_FIN;
 
         ngtcp2_ssize taken = -1;  // and may stay so although a packet came out
-        const ngtcp2_ssize size = ngtcp2_conn_writev_stream(
-            connection_, &to.path, &info, bundle.room(), largest, &taken, flags, stream ? stream->id : -1,
-            offer ? offer->parts.data() : nullptr, offer ? offer->count : 0, time);
+        const ngtcp2_ssize size = outlive([&] {
+            return ngtcp2_conn_writev_stream(
+                connection_, &to.path, &info, bundle.room(), largest, &taken, flags, stream ? stream->id : -1,
+                offer ? offer->parts.data() : nullptr, offer ? offer->count : 0, time);
+        });
         if (stream && taken >= 0) {
             took(*stream, *offer, static_cast<std::size_t>(taken));
             latest = stream;

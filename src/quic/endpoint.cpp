@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 constexpr std::size_t kProveAddressFrom = 16;
 constexpr Duration kTokenLife = 10s;
 
-// And then there is an end to it: for one address, so that it keeps nobody else out, and for all together.
+// And then there is an end to it: for one place, so that it keeps nobody else out, and for all together.
 constexpr std::size_t kMostHandshakesOfOne = 2 * kProveAddressFrom;
 constexpr std::size_t kMostHandshakes = 256;
 
@@ -193,7 +193,7 @@ Endpoint::Handshakes Endpoint::unfinished_handshakes(const Address& address) con
         // One that failed counts, too: it stays for seconds, to answer what still comes.
         if (connection->established_) continue;
         ++result.all;
-        if (connection->address().with_port(0) == address.with_port(0)) ++result.of_one_address;
+        if (is_same_place(connection->address(), address)) ++result.of_one_place;
     }
     return result;
 }
@@ -202,7 +202,7 @@ void Endpoint::begin(const Burst& datagram) {
     ngtcp2_pkt_hd header;
     if (shut_down_ || ngtcp2_accept(&header, datagram.bytes.data(), datagram.bytes.size()) != 0) return;
     const Handshakes unfinished = unfinished_handshakes(datagram.peer);
-    if (unfinished.all >= kMostHandshakes || unfinished.of_one_address >= kMostHandshakesOfOne ||
+    if (unfinished.all >= kMostHandshakes || unfinished.of_one_place >= kMostHandshakesOfOne ||
         arrived_.size() >= kMostArrived)
         return;
     std::optional<ngtcp2_cid> before_retry;

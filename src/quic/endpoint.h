@@ -75,7 +75,7 @@ private:
     void begin(const Burst& datagram);
     struct Handshakes {
         std::size_t all = 0;
-        std::size_t of_one_address = 0;
+        std::size_t of_one_place = 0;
     };
     Handshakes unfinished_handshakes(const Address& address) const;
     void send_retry(const Burst& datagram, const ngtcp2_pkt_hd& header);

@@ -292,20 +292,20 @@ TEST(Endpoint, StrangersHaveLittleRoom) {
 }
 
 // Many begin a handshake and vanish, or fail at once; somebody else still gets in.
-Task<> flood(std::string protocol) {
+Task<> flood(std::string protocol, int first, Duration until_they_vanish, std::size_t most) {
     MemoryNetwork network({.delay = 5ms});
     Endpoint target(seed(2), network.join(2), kProtocol);
     Endpoint friendly(seed(3), network.join(3), kProtocol);
     std::vector<std::unique_ptr<Endpoint>> strangers;
     async::TaskSet<Result<std::shared_ptr<Connection>, End>> dials;
-    for (int i = 100; i < 400; ++i) {
+    for (int i = first; i < first + 300; ++i) {
         strangers.push_back(std::make_unique<Endpoint>(seed(i), network.join(i), protocol));
         dials.spawn(strangers.back()->dial(target.key(), {MemoryNetwork::address(2)}));
     }
-    co_await async::sleep(1ms);
-    for (int i = 100; i < 400; ++i) network.unplug(i);
+    co_await async::sleep(until_they_vanish);
+    for (int i = first; i < first + 300; ++i) network.unplug(i);
     co_await async::sleep(100ms);
-    EXPECT_LE(target.connections(), 16);
+    EXPECT_LE(target.connections(), most);
     const async::Instant start = async::MonoClock::now();
     const auto in = co_await friendly.dial(target.key(), {MemoryNetwork::address(2)});
     EXPECT_TRUE(in);
@@ -313,8 +313,10 @@ Task<> flood(std::string protocol) {
 }
 
 TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
-    run(flood(kProtocol));
-    run(flood("other/1"));
+    run(flood(kProtocol, 100, 1ms, 16));
+    run(flood("other/1", 100, 1ms, 16));
+    run(flood(kProtocol, MemoryNetwork::kFirstWithV6, 12ms,
+              48));  // 16 are in by then, and all have proved their addresses
 }
 
 // One who claims to answer slowly would be kept for a minute after his end, and so would thousands of others.
@@ -327,7 +329,7 @@ Task<> see_off() {
     co_await slow.talk(*network.join(1).port, MemoryNetwork::address(2), 100ms);
     const auto accepted = co_await target.accept();
     accepted->close(0, "");
-    co_await async::sleep(10s);
+    co_await async::sleep(2s);
     EXPECT_EQ(target.connections(), 0);
 }
 
@@ -420,11 +422,26 @@ Task<> hear_strangers() {
         std::ranges::copy(Bytes{0x18, number, retires, 16}, frame.begin());
         return frame;
     };
-    for (const Bytes& frame : {Bytes{6, 0, 5, 24, 0, 0, 1, 0}, new_id(5, 5), new_id(3, 0), new_id(3, 0)}) {
-        const ByteView packet = forgetful.packet_of(frame, stream);
+    const auto say = [&](Stranger& stranger, Port& from, const Bytes& frame) {
+        const ByteView packet = stranger.packet_of(frame, stream);
         EXPECT_FALSE(packet.empty());
-        port->send({address, packet, packet.size()});
-    }
+        from.send({address, packet, packet.size()});
+    };
+    for (const Bytes& frame : {Bytes{6, 0, 5, 24, 0, 0, 1, 0}, new_id(5, 5), new_id(3, 0), new_id(3, 0)})
+        say(forgetful, *port, frame);
+    co_await async::sleep(1s);
+
+    // So many ids are handed back that no other one can be, and then he moves there and back.
+    Stranger restless(8, target.key(), kProtocol);
+    restless.dial();
+    co_await restless.talk(*port, address, 1s);
+    EXPECT_EQ(ngtcp2_conn_open_bidi_stream(restless.connection, &stream, nullptr), 0);
+    say(restless, *port, new_id(30, 30));
+    for (std::uint8_t number = 1; number < 16; ++number) say(restless, *port, new_id(number, 0));
+    say(restless, *port, new_id(31, 0));
+    restless.move();
+    say(restless, *network.join(9).port, {1});
+    say(restless, *port, {1});
     co_await async::sleep(1s);
 
     // Somebody who was dialled confirms the handshake (HANDSHAKE_DONE) before it is over.
@@ -435,14 +452,14 @@ Task<> hear_strangers() {
     // Another one tells no transport parameters, and a third has changed its connection id by then.
     Stranger secretive(5, std::nullopt, kProtocol);
     secretive.tells_parameters = false;
-    Stranger restless(6, std::nullopt, kProtocol);
-    restless.parameters.stateless_reset_token_present = 1;
-    restless.change = [&](std::uint8_t type, std::span<std::uint8_t> frames) {
+    Stranger fickle(6, std::nullopt, kProtocol);
+    fickle.parameters.stateless_reset_token_present = 1;
+    fickle.change = [&](std::uint8_t type, std::span<std::uint8_t> frames) {
         if (type < 0x80 && frames.size() >= 36)
             std::ranges::fill(std::ranges::copy(new_id(1, 1), frames.begin()).out, frames.end(),
                               std::uint8_t{0});
     };
-    for (const auto& [stranger, place] : {std::pair(&hasty, 4), {&secretive, 5}, {&restless, 6}}) {
+    for (const auto& [stranger, place] : {std::pair(&hasty, 4), {&secretive, 5}, {&fickle, 6}}) {
         const auto there = network.join(place).port;
         const auto dialling =
             async::start(target.dial(stranger->identity.key(), {MemoryNetwork::address(place)}));
@@ -457,6 +474,21 @@ Task<> hear_strangers() {
     endless.dial();
     co_await endless.talk(*port, address, 1s);
     EXPECT_TRUE(ngtcp2_conn_in_draining_period(endless.connection)) << "it was heard out";
+
+    // He shows an X.509 certificate, which nobody here should read.
+    Stranger formal(10, target.key(), kProtocol);
+    formal.rephrase = [](Bytes& message, ngtcp2_encryption_level&) {
+        constexpr std::uint8_t kCertificate = 11;
+        if (message.front() == kCertificate) message = {11, 0, 0, 10, 0, 0, 0, 6, 0, 0, 1, 0x30, 0, 0};
+    };
+    formal.dial();
+    check_tls(gnutls_priority_set_direct(
+        static_cast<gnutls_session_t>(ngtcp2_conn_get_tls_native_handle(formal.connection)),
+        "NORMAL:-VERS-ALL:+VERS-TLS1.3:+CTYPE-CLI-X509:+CTYPE-SRV-RAWPK:%DISABLE_TLS13_COMPAT_MODE",
+        nullptr));
+    co_await formal.talk(*port, address, 1s);
+    EXPECT_EQ(ngtcp2_conn_get_ccerr(formal.connection)->error_code,
+              NGTCP2_CRYPTO_ERROR | GNUTLS_A_UNSUPPORTED_CERTIFICATE);
 
     Endpoint friendly(seed(3), network.join(3), kProtocol);
     const auto in = co_await friendly.dial(target.key(), {address});

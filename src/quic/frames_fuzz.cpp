@@ -8,7 +8,8 @@
 
 // What somebody can say who speaks the transport's protocol: any frames at any time, changed TLS messages,
 // absurd transport parameters or none, and all of it from two addresses in turns. Only the peer's library is
-// there to hold out against that, and it ends the program where it meets what it has never thought of.
+// there to hold out against that. Where it meets what it has never thought of, an assertion may end the
+// connection, which the log tells, but nothing may end the program.
 namespace pelisto::quic {
 namespace {
 

@@ -66,6 +66,12 @@ bool is_relayed(const Address& address) {
     return address.is_v6() && std::ranges::equal(ByteView(address.bytes()).first(kNowhere.size()), kNowhere);
 }
 
+bool is_same_place(const Address& one, const Address& other) {
+    const std::size_t size = one.is_v6() && !is_relayed(one) ? 8 : one.bytes().size();
+    return one.is_v6() == other.is_v6() &&
+           std::equal(one.bytes().begin(), one.bytes().begin() + size, other.bytes().begin());
+}
+
 void RelayedPort::use_relay(const Address& relay, const RelayName& own_name) {
     relay_ = relay;
     own_name_ = own_name;

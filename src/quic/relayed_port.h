@@ -47,6 +47,9 @@ private:
 Address relayed_address(const RelayName& name);
 bool is_relayed(const Address& address);
 
+// Whether one customer of a network may have both: in IPv6 a whole /64 is his, but for those behind a relay.
+bool is_same_place(const Address& one, const Address& other);
+
 // A port with one more way out: what goes to such an address travels in datagrams to the relay.
 class RelayedPort final : public Port {
 public:

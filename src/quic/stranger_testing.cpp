@@ -163,6 +163,15 @@ int Stranger::take(ByteView packet) {
     return error;
 }
 
+void Stranger::move() {
+    const sockaddr_in6 address = MemoryNetwork::address(2).for_system();
+    const auto* system = reinterpret_cast<const ngtcp2_sockaddr*>(&address);
+    ngtcp2_path_storage to;
+    ngtcp2_path_storage_init(&to, system, sizeof address, path_.path.remote.addr, path_.path.remote.addrlen,
+                             nullptr);
+    ngtcp2_conn_initiate_immediate_migration(connection, &to.path, time);
+}
+
 async::Task<> Stranger::talk(Port& port, Address to, Duration length) {
     using namespace std::chrono_literals;
     for (const async::Instant end = async::MonoClock::now() + length; async::MonoClock::now() < end;

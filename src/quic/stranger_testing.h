@@ -48,6 +48,9 @@ public:
     // The library's error, or 0.
     int take(ByteView packet);
 
+    // Has the next packets name another connection id, as somebody does who has come to another network.
+    void move();
+
     // Hears and answers for so long whoever is at that address.
     async::Task<> talk(Port& port, Address to, Duration length);
 

@@ -196,6 +196,8 @@ Network MemoryNetwork::join(int device) {
 }
 
 Address MemoryNetwork::address(int device) {
+    if (device >= kFirstWithV6)
+        return Address::parse("[2001:db8::" + std::to_string(device) + "]:" + std::to_string(kPort)).value();
     return Address::parse("192.168." + std::to_string(device >> 8) + '.' + std::to_string(device & 0xff) +
                           ':' + std::to_string(kPort))
         .value();

@@ -33,6 +33,9 @@ public:
 
     // A device that joins again has lost all that was under way to it.
     Network join(int device);
+
+    // From this number on, devices have IPv6 addresses of one customer.
+    static constexpr int kFirstWithV6 = 1'000;
     static Address address(int device);
 
     // From now on nothing reaches it or comes from it, as if it had crashed or lost its network.

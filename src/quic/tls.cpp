@@ -20,8 +20,15 @@ std::optional<Key> shown_key(gnutls_session_t session) {
     unsigned count = 0;
     const gnutls_datum_t* shown = gnutls_certificate_get_peers(session, &count);
     if (!shown || count != 1) return std::nullopt;
-    if (gnutls_certificate_type_get2(session, GNUTLS_CTYPE_PEERS) != GNUTLS_CRT_RAWPK) return std::nullopt;
     return read_raw_key({shown->data, shown->size});
+}
+
+// Runs before GnuTLS reads what the other end shows. To one that names no kind of certificate it would listen
+// for X.509, of which it reads 60 KB in a tenth of a second: a few such strangers would stop everybody.
+int refuse_certificates(gnutls_session_t session, unsigned, unsigned, unsigned is_incoming,
+                        const gnutls_datum_t*) {
+    const bool is_raw_key = gnutls_certificate_type_get2(session, GNUTLS_CTYPE_PEERS) == GNUTLS_CRT_RAWPK;
+    return is_incoming != 0 && !is_raw_key ? GNUTLS_E_UNSUPPORTED_CERTIFICATE_TYPE : 0;
 }
 
 }  // namespace
@@ -42,6 +49,8 @@ Tls::Tls(const Identity& identity, const std::string& protocol, std::optional<Ke
                       : ngtcp2_crypto_gnutls_configure_client_session(session_));
     gnutls_session_set_ptr(session_, &reference_);
     check_tls(gnutls_credentials_set(session_, GNUTLS_CRD_CERTIFICATE, identity.credentials()));
+    gnutls_handshake_set_hook_function(session_, GNUTLS_HANDSHAKE_CERTIFICATE_PKT, GNUTLS_HOOK_PRE,
+                                       refuse_certificates);
     gnutls_session_set_verify_function(session_, verify);
     if (accepts) gnutls_certificate_server_set_request(session_, GNUTLS_CERT_REQUIRE);
     if (protocol_.empty()) return;

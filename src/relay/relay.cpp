@@ -12,13 +12,6 @@ using quic::Connection;
 constexpr const char* kTarget = "pelisto::relay";
 constexpr const char* kComeAgain = "the device has come again";
 
-// What one customer of a network has for himself.
-bool is_same_place(const quic::Address& one, const quic::Address& other) {
-    const std::size_t size = one.is_v6() ? 8 : 4;
-    return one.is_v6() == other.is_v6() &&
-           std::ranges::equal(ByteView(one.bytes()).first(size), ByteView(other.bytes()).first(size));
-}
-
 // A guest's place, until it leaves or comes again.
 class Place {
 public:
@@ -59,7 +52,7 @@ quic::RelayName Relay::name_of(const quic::Key& key) const {
 
 bool Relay::has_room_for(const Connection& guest) const {
     const auto beside = std::ranges::count_if(*guests_, [&](const auto& entry) {
-        return is_same_place(entry.second.connection->address(), guest.address());
+        return quic::is_same_place(entry.second.connection->address(), guest.address());
     });
     return guests_->size() < limits_.devices && static_cast<std::size_t>(beside) < limits_.devices_an_address;
 }
