@@ -72,7 +72,8 @@ std::string date_of_change(const v1::FolderAttrs& attributes) {
     return time ? http_date(*time) : "";
 }
 
-void DavListing::add(std::string_view address, std::string_view name, const v1::FolderAttrs& attributes) {
+void DavListing::add(std::string_view address, std::string_view name, const v1::FolderAttrs& attributes,
+                     std::string_view version) {
     const bool is_folder = attributes.kind() == v1::FolderAttrs::Folder;
     document_.append("<D:response><D:href>").append(address).append(is_folder ? "/" : "");
     document_ += "</D:href><D:propstat><D:prop><D:displayname>";
@@ -83,6 +84,7 @@ void DavListing::add(std::string_view address, std::string_view name, const v1::
     if (const std::string date = date_of_change(attributes); !date.empty()) {
         append_element(document_, "getlastmodified", date);
     }
+    if (!version.empty()) append_element(document_, "getetag", version);
     if (const auto created = known_time(attributes.created_ms())) {
         append_element(document_, "creationdate", with_offset(created->text()));
     }

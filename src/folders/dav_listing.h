@@ -14,8 +14,9 @@ std::string date_of_change(const v1::FolderAttrs& attributes);
 // What WebDAV tells of files and folders, as one document.
 class DavListing {
 public:
-    // The address is encoded and has no slash at its end.
-    void add(std::string_view address, std::string_view name, const v1::FolderAttrs& attributes);
+    // The address is encoded and has no slash at its end. The version has quotes, or is empty.
+    void add(std::string_view address, std::string_view name, const v1::FolderAttrs& attributes,
+             std::string_view version);
 
     std::size_t size() const { return document_.size(); }
     std::string finish() &&;

@@ -70,12 +70,14 @@ Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, con
 
     const std::string address = dav_address(site.token, request.path);
     DavListing listing;
-    listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node);
+    listing.add(address, request.path.empty() ? "Pelisto" : request.path.back(), *node,
+                version_for_davfs(request, *node));
     if (depth && *depth == "1" && is_folder(*node)) {
         std::size_t entries = 0;
         const auto add = [&](const v1::FolderEntry& entry) {
             ++entries;
-            listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs());
+            listing.add(address + '/' + encode_name(entry.name()), entry.name(), entry.attrs(),
+                        version_for_davfs(request, entry.attrs()));
             return listing.size() <= kLargestListing;
         };
         // Nobody can change the folder meanwhile, which is not worth it for a client that has gone.
@@ -141,7 +143,7 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavSite& site, cons
     DavReply reply{.status = "200 OK",
                    .headers = "Content-Type: application/octet-stream\r\n",
                    .file_size = node->size()};
-    tell_date_to_davfs(request, *node, *site.folders, reply);
+    tell_version_to_davfs(request, *node, reply);
     if (request.method == "HEAD" || reply.status != "200 OK") co_return reply;
 
     auto file = co_await folder.open(node->node_id(), v1::FolderOpenRequest::Read);
@@ -291,7 +293,9 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavT
     Way way;
     const auto target = co_await find_target(folder, turns, request.path, way);
     if (!target) co_return std::unexpected(target.error());
-    if (target->old && !may_replace(request)) co_return DavReply{.status = "412 Precondition Failed"};
+    if (target->old && (!may_replace(request) || replaces_unseen(request, *target->old))) {
+        co_return DavReply{.status = "412 Precondition Failed"};
+    }
     const bool asks_first = request.header("expect") != nullptr;
     const auto stored = co_await store(folder, site, *target, request.content_length,
                                        [&client, asks_first](std::uint64_t offset, std::size_t size) {

@@ -15,7 +15,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <utility>
 
 namespace pelisto::folders {
 
@@ -41,9 +40,6 @@ struct DavFolders {
     async::KeyedMutex<std::string> turns{};
 
     KnownEntries known{};
-
-    // The time and size of each file that davfs2 was told last.
-    std::map<DavPath, std::pair<std::uint64_t, std::uint64_t>> told_to_davfs{};
 
     // How drafts begin in the folder that had the latest one: some devices change names that begin with a
     // dot.

@@ -136,37 +136,55 @@ TEST_F(DavServerTest, WorksOnFilesAsAPersonWould) {
     EXPECT_TRUE(folder_.open_files.empty());
 }
 
-// It puts aside what a person saves, where only the list has told the date of the file to be replaced.
-TEST_F(DavServerTest, TellsDavfsAloneHowOldAFileIs) {
+// By dates, it takes the new one of two files of a second for the old one, and a piece for the whole file.
+TEST_F(DavServerTest, TellsDavfsAloneWhichVersionAFileIs) {
     serve();
     folder_.add("", "a", "text");
-    const std::string listed = send("PROPFIND /a");
-    const std::size_t start = listed.find("<D:getlastmodified>") + 19;
-    const std::string date = listed.substr(start, listed.find('<', start) - start);
-    const std::string known = "\r\nIf-Modified-Since: " + date;
     const std::string as_davfs = "|User-Agent: davfs2/1.6.1 neon/0.32.5";
+    const std::string version = "\"1700000000000-4\"";
+    const std::string date = "\r\nIf-Modified-Since: Tue, 14 Nov 2023 22:13:20 GMT";
+    const std::string known = "\r\nIf-None-Match: " + version + date;
+    for (const std::string list : {"PROPFIND /a", "PROPFIND /"}) {
+        EXPECT_THAT(send(list + as_davfs + "\r\nDepth: 1"), HasSubstr("<D:getetag>" + version + "<")) << list;
+    }
     for (const std::string& request :
          {"HEAD /a" + as_davfs, "GET /a" + as_davfs, "GET /a" + as_davfs + known}) {
-        EXPECT_THAT(send(request), HasSubstr("\r\nLast-Modified: " + date + "\r\n")) << request;
+        EXPECT_THAT(
+            send(request),
+            HasSubstr("\r\nLast-Modified: Tue, 14 Nov 2023 22:13:20 GMT\r\nETag: " + version + "\r\n"))
+            << request;
     }
-    EXPECT_THAT(send("GET /a" + as_davfs + known), StartsWith("HTTP/1.1 304 "));
+    EXPECT_EQ(status("GET /a" + as_davfs + known), "304 Not Modified");
     EXPECT_THAT(send("GET /a" + as_davfs + known), EndsWith("\r\n\r\n"));
-    EXPECT_THAT(send("GET /a" + as_davfs + "\r\nIf-Modified-Since: Tue, 14 Nov 2023 22:13:19 GMT"),
-                EndsWith("\r\n\r\ntext"));
-    for (const std::string& program : {"|User-Agent: rclone/v1.60.1"s, kAsGvfs, kAsKde, kAsKde6}) {
-        EXPECT_THAT(send("HEAD /a" + program), Not(HasSubstr("Last-Modified"))) << program;
-        EXPECT_EQ(testing::download(send("GET /a" + program + known)), "text") << program;
+    for (const std::string& other : {date, "\r\nIf-None-Match: \"1700000000000-5\"" + date}) {
+        EXPECT_THAT(send("GET /a" + as_davfs + other), EndsWith("\r\n\r\ntext")) << other;
     }
 
-    for (const auto& [text, milliseconds] : {std::pair("longer text"s, 0), {"other texts", 900}}) {
-        std::erase_if(folder_.nodes, [](const auto& node) { return node.second.name == "a"; });
-        folder_.add("", "a", text);
-        folder_.lie = [later = milliseconds](v1::FolderOpResult& result) {
-            result.mutable_attrs()->set_modified_ms(1'700'000'000'000 + later);
-        };
-        EXPECT_THAT(send("GET /a" + as_davfs + known), EndsWith("\r\n\r\n" + text)) << "of the same second";
-        EXPECT_THAT(send("GET /a" + as_davfs + known), StartsWith("HTTP/1.1 304 "));
+    const std::string change = "PUT /a";
+    const std::string none = "\r\nIf-None-Match: *";
+    const std::string another = "\r\nIf-Match: \"1699999999999-4\"";
+    for (const std::string& unseen : {none, another}) {
+        EXPECT_EQ(status(change + as_davfs + unseen, "new"), "412 Precondition Failed") << unseen;
+        EXPECT_EQ(folder_.text("a"), "text");
     }
+    EXPECT_EQ(status(change + as_davfs + "\r\nIf-Match: " + version, "text"), "204 No Content");
+    EXPECT_EQ(status("PUT /b" + as_davfs + none), "201 Created");
+
+    for (const std::string& program :
+         {"|User-Agent: rclone/v1.60.1"s, "|User-Agent: Joplin/1.0"s, kAsGvfs, kAsKde, kAsKde6}) {
+        for (const std::string request : {"PROPFIND /a", "HEAD /a", "GET /a"}) {
+            EXPECT_THAT(to_ascii_lower(send(request + program)), Not(HasSubstr("etag")))
+                << request << program;
+        }
+        EXPECT_THAT(send("HEAD /a" + program), Not(HasSubstr("Last-Modified"))) << program;
+        EXPECT_EQ(testing::download(send("GET /a" + program + known)), "text") << program;
+        for (const std::string& unseen : {none, another}) {
+            EXPECT_EQ(status(change + program + unseen, "text"), "204 No Content") << program;
+        }
+    }
+
+    folder_.lie = [](v1::FolderOpResult& result) { result.mutable_attrs()->clear_modified_ms(); };
+    EXPECT_THAT(send("GET /a" + as_davfs), Not(HasSubstr("ETag"))) << "as its time is unknown";
 }
 
 // It tells `mv` that a file is stored before it sends anything, unless this question fails.

@@ -6,12 +6,9 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
-#include <utility>
 
 namespace pelisto::folders {
 namespace {
-
-constexpr std::size_t kMostFiles = 10'000;
 
 bool is_gvfs(std::string_view program) {
     return program.starts_with("gvfs/");
@@ -27,6 +24,10 @@ bool is_kio(const DavRequest& request) {
 
 bool is_kio_5(const DavRequest& request) {
     return request.program().contains(" KIO/5.");
+}
+
+bool is_davfs(const DavRequest& request) {
+    return request.program().starts_with("davfs2/");
 }
 
 bool accepts_gzip(const DavRequest& request) {
@@ -77,17 +78,24 @@ bool takes_missing_for_stored(std::string_view method, std::string_view program)
     return method == "HEAD" && is_gvfs(program);
 }
 
-void tell_date_to_davfs(const DavRequest& request, const v1::FolderAttrs& file, DavFolders& folders,
-                        DavReply& reply) {
-    const std::string date = date_of_change(file);
-    if (!request.program().starts_with("davfs2/") || date.empty()) return;
-    reply.headers += "Last-Modified: " + date + "\r\n";
-    auto& told = folders.told_to_davfs;
-    if (told.size() > kMostFiles) told.clear();
-    const std::pair version(file.modified_ms(), file.size());
-    const bool has_latest = std::exchange(told[request.path], version) == version;
-    const std::string* known = request.header("if-modified-since");
-    if (has_latest && request.method == "GET" && known && *known == date) reply.status = "304 Not Modified";
+std::string version_for_davfs(const DavRequest& request, const v1::FolderAttrs& file) {
+    if (!is_davfs(request) || date_of_change(file).empty()) return "";
+    return '"' + std::to_string(file.modified_ms()) + '-' + std::to_string(file.size()) + '"';
+}
+
+void tell_version_to_davfs(const DavRequest& request, const v1::FolderAttrs& file, DavReply& reply) {
+    const std::string version = version_for_davfs(request, file);
+    if (version.empty()) return;
+    reply.headers += "Last-Modified: " + date_of_change(file) + "\r\nETag: " + version + "\r\n";
+    const std::string* known = request.header("if-none-match");
+    if (request.method == "GET" && known && *known == version) reply.status = "304 Not Modified";
+}
+
+bool replaces_unseen(const DavRequest& request, const v1::FolderAttrs& file) {
+    if (!is_davfs(request)) return false;
+    const std::string* seen = request.header("if-match");
+    const std::string* none = request.header("if-none-match");
+    return (seen && *seen != version_for_davfs(request, file)) || (none && *none == "*");
 }
 
 bool takes_failure_for_no(const DavRequest& request) {

@@ -41,12 +41,17 @@ bool takes_any_end_for_whole(const DavRequest& request);
 // try the next name, some of them for ever.
 bool takes_missing_for_stored(std::string_view method, std::string_view program);
 
-// davfs2 puts aside what a person saves if the file here is newer than the one that it knows, and it knows no
-// date that only the list has. Where it has the latest file, it gets no other copy: what an editor saves in
-// the second in which it got one would be lost. But its dates are whole seconds, and a file that changes
-// twice within one is another one each time.
-void tell_date_to_davfs(const DavRequest& request, const v1::FolderAttrs& file, DavFolders& folders,
-                        DavReply& reply);
+// davfs2 keeps a copy of what it has read, and puts aside what a person saves if there is a newer file here
+// by then. By dates alone, which are whole seconds, it takes one file for another, and a piece that it got
+// before the device was lost for all of it. So each version has a name for it: empty to all others, and where
+// the device tells no time.
+std::string version_for_davfs(const DavRequest& request, const v1::FolderAttrs& file);
+
+// With the date, which people see.
+void tell_version_to_davfs(const DavRequest& request, const v1::FolderAttrs& file, DavReply& reply);
+
+// Whether the request would replace a version that davfs2 hasn't seen.
+bool replaces_unseen(const DavRequest& request, const v1::FolderAttrs& file);
 
 // Who asks whether a name is taken before it stores a file there, and takes any failure for a no: GVfs and
 // KIO.
