@@ -59,6 +59,12 @@ Task<FolderResult<v1::FolderAttrs>> find(RemoteFolder& folder, const DavPath& pa
     co_return co_await look_up(folder, std::move(place->parent), std::move(place->name));
 }
 
+// Some folders say no, and take files all the same.
+bool seems_writable(const v1::FolderAttrs& attributes) {
+    const std::uint32_t mode = attributes.mode();  // 0 where the device knows none
+    return !attributes.read_only() && (mode == 0 || (mode & kMayWrite) != 0);
+}
+
 // ---- Reading ----
 
 Task<FolderResult<DavReply>> list(RemoteFolder& folder, const DavSite& site, const DavRequest& request,
@@ -127,16 +133,26 @@ void cut_to(DavReply& reply, Piece piece) {
     reply.file_size = piece.last - piece.first + 1;
 }
 
-// Whether a file could be stored there.
-bool can_have_new(const DavSite& site, const DavPath& path) {
-    return !site.read_only && !path.empty() && is_portable_name(path.back());
+// Whether a file could be stored where there is none.
+Task<bool> can_have_new(RemoteFolder& folder, const DavSite& site, const DavPath& path, Way& way) {
+    if (site.read_only || path.empty() || !is_portable_name(path.back())) co_return false;
+    const auto place = co_await find_place(folder, path, way);
+    if (!place) co_return place.error() == v1::NotFound;
+    const auto parent = co_await get_attributes(folder, place->parent);
+    if (!parent) co_return false;
+    if (seems_writable(*parent)) co_return true;
+    Draft draft(folder, site, place->parent);
+    const auto file = co_await draft.create(kModeOfFiles);
+    co_return file.has_value();
 }
 
 Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavSite& site, const DavRequest& request) {
-    const auto node = co_await find(folder, request.path);
-    if (!node && node.error() == v1::NotFound && !can_have_new(site, request.path) &&
+    Way way;
+    const auto node = co_await find(folder, request.path, way);
+    if (!node && node.error() == v1::NotFound &&
         takes_missing_for_stored(request.method, request.program())) {
-        co_return std::unexpected(v1::Cancelled);
+        const bool fits = co_await can_have_new(folder, site, request.path, way);
+        if (!fits) co_return std::unexpected(v1::Cancelled);
     }
     if (!node) co_return std::unexpected(node.error());
     if (is_folder(*node)) co_return std::unexpected(v1::IsADirectory);
@@ -265,7 +281,7 @@ Task<FolderResult<void>> store(RemoteFolder& folder, const DavSite& site, const 
     if (target.old) {
         if (is_folder(*target.old)) co_return std::unexpected(v1::IsADirectory);
         if (target.old->mode() != 0) mode = target.old->mode() & kPermissions;
-        if (target.old->read_only() || (mode & kMayWrite) == 0) co_return std::unexpected(v1::ReadOnly);
+        if (!seems_writable(*target.old)) co_return std::unexpected(v1::ReadOnly);
     }
 
     Draft draft(folder, site, target.place.parent);

@@ -204,6 +204,22 @@ TEST_F(DavServerTest, KeepsGvfsFromLosingWhatCannotBeStored) {
         }
         EXPECT_EQ(status("HEAD /a" + kAsGvfs), "200 OK");
     }
+
+    folder_.add("Yaz", "a", "text");
+    for (const auto& [mode, read_only, refuses, expected] : {std::tuple(0750, false, true, "404 Not Found"),
+                                                             {0550, false, true, ""},
+                                                             {0750, true, true, ""},
+                                                             {0, true, false, "404 Not Found"}}) {
+        folder_.lie = [mode, read_only](v1::FolderOpResult& result) {
+            result.mutable_attrs()->set_mode(mode);
+            result.mutable_attrs()->set_read_only(read_only);
+        };
+        folder_.trouble = [refuses, asked = 0]() mutable {
+            return refuses && ++asked > 3 ? v1::AccessDenied : v1::None;  // of a new file
+        };
+        EXPECT_EQ(status("HEAD /Yaz/new" + kAsGvfs), expected) << mode << read_only << refuses;
+        EXPECT_EQ(folder_.nodes.size(), 4) << "without a trace";
+    }
 }
 
 TEST_F(DavServerTest, JumpsToWhereAPlayerWants) {
