@@ -164,6 +164,7 @@ Task<FolderResult<DavReply>> get(RemoteFolder& folder, const DavSite& site, cons
 
     auto file = co_await folder.open(node->node_id(), v1::FolderOpenRequest::Read);
     if (!file) co_return failure(file);
+    site.folders->known.read(request.program(), request.path);
     reply.file = std::move(file->contents);
     reply.file_size = file->attributes.size();
     if (const auto piece = asked_piece(request)) cut_to(reply, *piece);

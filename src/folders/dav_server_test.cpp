@@ -913,6 +913,31 @@ TEST_F(DavServerTest, KnowsWhoIsStillMovingAFolderAway) {
     EXPECT_EQ(status(remove), "204 No Content") << "by whoever has filled it again";
 }
 
+// It may wait for its device, while the person looks at what has come since.
+TEST_F(DavServerTest, KnowsForADayWhereAFilmIsMovedAway) {
+    serve();
+    folder_.removes_contents = true;
+    for (const bool reads : {true, false}) {
+        for (const std::string path : {"/Kamera", "/Kamera/2026"}) {
+            EXPECT_EQ(status("MKCOL " + path), "201 Created");
+            status("PROPFIND " + path + kAsKde + "\r\nDepth: 1");
+        }
+        EXPECT_EQ(status("PUT /Kamera/2026/film"), "201 Created");
+        const std::string look = "PROPFIND /Kamera" + kAsKde + "\r\nDepth: 1";
+        status(look);
+        if (reads) EXPECT_EQ(status("GET /Kamera/2026/film" + kAsKde), "200 OK");
+        loop_.run(wait(20h));
+        folder_.add("Kamera", "photo", "");
+        status(look);
+        for (const std::string path : {"/Kamera/2026/film", "/Kamera/2026"}) {
+            EXPECT_EQ(status("DELETE " + path + kAsKde), "204 No Content");
+        }
+        const std::string remove = "DELETE /Kamera" + kAsKde;
+        EXPECT_EQ(status(remove), reads ? "409 Conflict" : "204 No Content") << reads;
+        if (reads) EXPECT_EQ(status(remove), "204 No Content");
+    }
+}
+
 TEST_F(DavServerTest, RefusesOnlyOnceToRemoveAFolder) {
     serve();
     folder_.removes_contents = true;

@@ -7,7 +7,8 @@ namespace pelisto::folders {
 namespace {
 
 constexpr std::size_t kMostFolders = 10'000;
-constexpr Duration kLongestCopy = std::chrono::hours(1);     // of a file, before it is removed
+constexpr Duration kLongestCopy = std::chrono::hours(1);     // of a file, before it is removed...
+constexpr Duration kLongestWait = std::chrono::hours(24);    // ...and where it waits for its device
 constexpr Duration kLongestPause = std::chrono::minutes(2);  // after it, before its folder is removed
 
 // Those at this path and within it: they stand together, as maps order them.
@@ -26,8 +27,9 @@ auto within(auto& folders, const std::string& program, const DavPath& path) {
 void KnownEntries::list(const std::string& program, const DavPath& folder, std::size_t entries,
                         bool has_windows) {
     Folder& known = folders_.try_emplace({program, folder}, Folder{.entries = entries}).first->second;
+    const Duration age = async::MonoClock::now() - known.first_list;
     const bool may_be_emptied =
-        async::MonoClock::now() - known.first_list < kLongestCopy || removes(program, kLongestCopy);
+        age < (known.is_read ? kLongestWait : kLongestCopy) || removes(program, kLongestCopy);
     if (!has_windows || !known.refused.empty() || !may_be_emptied) known = {.entries = entries};
     known.entries = entries;
     known.left = std::min(known.left, entries);
@@ -55,6 +57,14 @@ void KnownEntries::remove(const std::string& program, const DavPath& entry) {
     if (folder->added.erase(entry.back()) > 0) return;
     folder->is_emptied = true;
     if (folder->left > 0) --folder->left;
+}
+
+void KnownEntries::read(const std::string& program, const DavPath& file) {
+    for (DavPath path = file; !path.empty();) {
+        path.pop_back();
+        const auto folder = folders_.find({program, path});
+        if (folder != folders_.end()) folder->second.is_read = true;
+    }
 }
 
 std::vector<std::pair<DavPath, std::size_t>> KnownEntries::emptied(const std::string& program,

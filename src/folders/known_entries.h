@@ -26,6 +26,9 @@ public:
     void add(const std::string& program, const DavPath& entry);
     void remove(const std::string& program, const DavPath& entry);
 
+    // Of a file, by that program: it may be moving away the folders around it.
+    void read(const std::string& program, const DavPath& file);
+
     // The folders that the program is emptying or has seen empty, with what it knows of in each: those that
     // would go with this one, which may be among them. None after a refusal of this very one. Who has removed
     // nothing anywhere for two minutes isn't emptying any: folders go as soon as all that was in them has.
@@ -45,6 +48,7 @@ private:
         std::size_t left = entries;     // of what that list told
         std::set<std::string> added{};  // since, by the program
         bool is_emptied = false;        // some of what the list told was removed
+        bool is_read = false;           // some file in it, or further down
     };
     using Folders = std::map<std::pair<std::string, DavPath>, Folder>;
 
