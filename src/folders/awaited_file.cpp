@@ -36,14 +36,13 @@ Task<FolderResult<void>> AwaitedFile::write(std::uint64_t, ByteView) {
 
 Task<FolderResult<Bytes>> AwaitedFile::read_later(std::uint64_t offset, std::size_t most) {
     async::Pauses pauses(async::Comeback(), kBetweenLooks, kBetweenRefusals);
-    for (bool is_missed = false;;) {
-        co_await pauses.next();
+    for (int times_away = 0;; co_await pauses.next()) {
         auto piece = co_await read_anew(offset, most);
         if (piece || piece.error() == v1::NotFound || piece.error() == v1::Conflict) co_return piece;
         let_go();
         if (piece.error() != v1::Offline) continue;
         pauses.reset();
-        if (!std::exchange(is_missed, true)) shown_.missed();
+        if (++times_away == 2) shown_.missed();  // once, and not where it comes back by itself
     }
 }
 

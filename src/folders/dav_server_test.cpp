@@ -358,6 +358,9 @@ TEST_F(DavServerTest, SendsTheRestToKdeWhenTheDeviceIsBack) {
     const auto begin = [&](std::uint64_t time = 1) {
         come(5, "film", film, time);
         auto reading = async::start(testing::ask(connect(), get));
+        const int before = missed_;
+        loop_.run(wait(5s));
+        EXPECT_EQ(missed_, before) << "for it may come back by itself";
         loop_.run(wait(1min));
         EXPECT_TRUE(reading.is_running());
         EXPECT_EQ(device.use_count(), 1) << "for its link is of no use any more";
@@ -383,6 +386,20 @@ TEST_F(DavServerTest, SendsTheRestToKdeWhenTheDeviceIsBack) {
         EXPECT_TRUE(reading.is_running()) << name << text.size() << time;
         EXPECT_LE(asked, 2);
     }
+
+    // It has come back on another link while the player paused.
+    come(9, "film", film);
+    async::LineStream paused = connect();
+    loop_.run(paused.write(get));
+    loop_.run(wait(1min));
+    const auto left = device;
+    come(100, "film", film);
+    left->trouble = [] { return v1::Offline; };
+    still_.reset();
+    const async::Instant start = async::MonoClock::now();
+    EXPECT_TRUE(loop_.run(testing::ask(std::move(paused), "")).ends_with("\r\n\r\n" + film));
+    EXPECT_LT(async::MonoClock::now() - start, 1s);
+    still_.emplace();
 
     // A phone that has started anew can't read its storage before somebody unlocks it.
     reading = begin();
