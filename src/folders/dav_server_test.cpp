@@ -919,7 +919,10 @@ TEST_F(DavServerTest, KnowsWhoIsStillMovingAFolderAway) {
     loop_.run(wait(50min));
     status(look);
     EXPECT_EQ(status("DELETE /Filme" + kAsKde), "204 No Content");
-    EXPECT_EQ(status(remove), "409 Conflict");
+    loop_.run(wait(1min));
+    folder_.time_of_page = 100s;
+    EXPECT_EQ(late_status(remove), "409 Conflict") << "however long the device takes to tell what is there";
+    folder_.time_of_page = 0s;
     EXPECT_TRUE(folder_.text("photo"));
 
     status(look);
