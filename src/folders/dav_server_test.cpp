@@ -170,6 +170,17 @@ TEST_F(DavServerTest, TellsDavfsAloneWhichVersionAFileIs) {
     EXPECT_EQ(status(change + as_davfs + "\r\nIf-Match: " + version, "text"), "204 No Content");
     EXPECT_EQ(status("PUT /b" + as_davfs + none), "201 Created");
 
+    // Where a device refuses the names of our drafts, a piece is left of a file when it goes.
+    folder_.trouble = [asked = 0]() mutable {
+        const int question = asked++;
+        return question == 1 ? v1::AccessDenied : question > 2 ? v1::Offline : v1::None;
+    };
+    EXPECT_EQ(status("PUT /c" + as_davfs + none, "text"), "503 Service Unavailable");
+    folder_.trouble = nullptr;
+    EXPECT_EQ(folder_.text("c"), "");
+    EXPECT_EQ(status("PUT /c" + as_davfs + none, "text"), "204 No Content") << "for it is the same file";
+    EXPECT_EQ(status("PUT /c" + as_davfs + none, "new"), "412 Precondition Failed");
+
     for (const std::string& program :
          {"|User-Agent: rclone/v1.60.1"s, "|User-Agent: Joplin/1.0"s, kAsGvfs, kAsKde, kAsKde6}) {
         for (const std::string request : {"PROPFIND /a", "HEAD /a", "GET /a"}) {
