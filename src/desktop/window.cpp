@@ -11,6 +11,7 @@
 #include <QPainter>
 #include <QPixmap>
 #include <QScreen>
+#include <QWindow>
 #include <array>
 #include <chrono>
 #include <utility>
@@ -69,6 +70,7 @@ QPalette qt_palette(const style::Theme& theme) {
 Window::Window(Desktop state, std::filesystem::path socket, std::optional<platform::DesktopLook> look,
                Host::StartDaemon start_daemon)
     : state_(std::move(state)),
+      is_small_(state_.mode == ui::Mode::Popup),
       tree_([this](const ui::Message& message) { send(message); }),
       host_(
           std::move(socket),
@@ -79,7 +81,6 @@ Window::Window(Desktop state, std::filesystem::path socket, std::optional<platfo
     tree_.setMinimumSize(kSmallest);
     tree_.resize(QSize(static_cast<int>(state_.window.width), static_cast<int>(state_.window.height))
                      .boundedTo(tree_.screen()->availableSize() - kFrame));
-    if (state_.mode == ui::Mode::Popup) tree_.setWindowFlag(Qt::WindowStaysOnTopHint);
     end_.setSingleShot(true);
     end_.setTimerType(Qt::PreciseTimer);
     QObject::connect(&end_, &QTimer::timeout, [this] { send(ui::message::Frame()); });
@@ -104,9 +105,8 @@ void Window::show() {
 }
 
 void Window::answer_call() {
-    const bool is_small = tree_.windowFlags() & Qt::WindowStaysOnTopHint;  // whichever page it shows by now
     const bool is_seen = !tree_.isMinimized() && is_on_present_workspace(tree_);
-    if (is_small && is_seen) {
+    if (is_small_ && is_seen) {
         tree_.close();
     } else {
         bring_forward();
@@ -149,6 +149,8 @@ void Window::apply_events() {
     if (const QPalette palette = qt_palette(theme); palette != QApplication::palette())
         QApplication::setPalette(palette);
     tree_.present(view(state_, now), theme);
+    if (QWindow* shown = tree_.windowHandle())
+        shown->setFlag(Qt::WindowStaysOnTopHint, is_small_ && state_.model());
     if (!focus.empty()) tree_.focus(focus);
     if (!reveal.empty()) tree_.reveal(reveal);
     if (state_.transition.is_running() != frames_.isActive())

@@ -18,7 +18,8 @@ namespace pelisto::desktop {
 // The application with its window. All that happens is queued, and applied together before the next page is
 // shown. Needs a loop on its thread for the time of day, which need not run. It comes forward when whoever
 // has started it calls (platform::forward_signal); the small one, which a click on the same icon opens and
-// closes, closes if the person sees it.
+// closes, closes if the person sees it. That one stays on top while somebody is signed in: before, it would
+// cover the page in the browser on which people do that.
 class Window {
 public:
     // With the look of the desktop around it, if that is known: or it would change before the person's eyes.
@@ -42,6 +43,7 @@ private:
     void call(std::function<void()> function);  // from any thread
 
     Desktop state_;
+    const bool is_small_;  // whichever page it shows by now
     style::Palette palette_;
     std::vector<Event> events_;
     WidgetTree tree_;

@@ -90,6 +90,7 @@ TEST_F(OpenWindow, FitsOnASmallScreen) {
 // It may be minimised when a person asks for it from elsewhere.
 TEST_F(OpenWindow, ComesForwardWhenItIsCalled) {
     EXPECT_TRUE(person.sees("Ayarlar"));
+    EXPECT_FALSE(window.widgets().windowHandle()->flags() & Qt::WindowStaysOnTopHint);
     window.widgets().showMinimized();
     ::raise(platform::kForwardSignal);
     EXPECT_TRUE(QTest::qWaitFor([this] { return !window.widgets().isMinimized(); }));
@@ -113,6 +114,23 @@ TEST(Window, ClosesWhereItIsSmallAndSeen) {
     };
     EXPECT_TRUE(call([&] { return !shown.isMinimized(); }));
     EXPECT_TRUE(call([&] { return !shown.isVisible(); }));
+}
+
+TEST(Window, StaysOnTopWhereItIsSmallAndSomebodyIsSignedIn) {
+    const testing::TestFolder folder;
+    std::optional<Daemon> daemon(folder / "pelisto.sock");
+    const Toolkit toolkit(Toolkit::Screen::None);
+    async::Loop clocks;
+    Window window(Desktop::open(ui::Mode::Popup, ui_core::ReleaseProfile::BatteryV1, {}),
+                  folder / "pelisto.sock");
+    window.show();
+    Person person(window);
+    const QWindow& shown = *window.widgets().windowHandle();
+    EXPECT_TRUE(person.sees("Tablet"));
+    EXPECT_TRUE(shown.flags() & Qt::WindowStaysOnTopHint);
+    daemon.reset();
+    EXPECT_TRUE(person.sees("Yerel servis bağlantısı"));
+    EXPECT_FALSE(shown.flags() & Qt::WindowStaysOnTopHint);
 }
 
 // Nobody refreshes a window that isn't shown.
