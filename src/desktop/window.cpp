@@ -105,7 +105,8 @@ void Window::show() {
 }
 
 void Window::answer_call() {
-    const bool is_seen = !tree_.isMinimized() && is_on_present_workspace(tree_);
+    const bool may_be_covered = !state_.model() && !tree_.isActiveWindow();  // or else it stays on top
+    const bool is_seen = !tree_.isMinimized() && !may_be_covered && is_on_present_workspace(tree_);
     if (is_small_ && is_seen) {
         tree_.close();
     } else {

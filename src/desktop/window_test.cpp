@@ -113,6 +113,11 @@ TEST(Window, ClosesWhereItIsSmallAndSeen) {
         });
     };
     EXPECT_TRUE(call([&] { return !shown.isMinimized(); }));
+    QWidget browser;
+    browser.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&browser));
+    EXPECT_TRUE(call([&] { return shown.isActiveWindow(); }))
+        << "that may cover it where nobody is signed in";
     EXPECT_TRUE(call([&] { return !shown.isVisible(); }));
 }
 
