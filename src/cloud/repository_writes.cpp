@@ -208,23 +208,22 @@ async::Task<CloudResult<void>> set_push_token(FirestoreFleetRepository repositor
                              documents::string(token));
 }
 
-async::Task<CloudResult<void>> revoke_device_and_clean(FirestoreFleetRepository repository, DeviceId device) {
+async::Task<> delete_batteries_of(FirestoreFleetRepository repository, DeviceId device) {
     const std::uint64_t epoch = repository.epoch();
-    auto revoked = co_await patch_at(repository, epoch, repository.path("devices", device.text()), "revoked",
-                                     documents::boolean(true));
-    if (!revoked) co_return revoked;
-
     const auto batteries = co_await read_batteries(repository, epoch);
-    if (!batteries) {
-        warn("Could not list a revoked device's batteries", batteries.error());
-        co_return CloudResult<void>();
-    }
+    if (!batteries) co_return warn("Could not list a revoked device's batteries", batteries.error());
     for (const BatterySource& source : *batteries) {
         if (source.fields.reporter != device) continue;
         const auto deleted = co_await delete_battery_at(repository, source.id, device, epoch);
         if (!deleted) warn("Could not delete a revoked device's battery", deleted.error());
     }
-    co_return CloudResult<void>();
+}
+
+async::Task<CloudResult<void>> revoke_device_and_clean(FirestoreFleetRepository repository, DeviceId device) {
+    auto revoked = co_await patch(repository, "devices", std::string(device.text()), "revoked",
+                                  documents::boolean(true));
+    if (revoked) co_await delete_batteries_of(std::move(repository), device);
+    co_return revoked;
 }
 
 // ---- Batteries ----

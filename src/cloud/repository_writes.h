@@ -44,6 +44,8 @@ async::Task<CloudResult<void>> rename_device(FirestoreFleetRepository repository
 // Puts a device out of the fleet and deletes the batteries that it reports, as far as that succeeds.
 async::Task<CloudResult<void>> revoke_device_and_clean(FirestoreFleetRepository repository,
                                                        model::DeviceId device);
+// The second half alone, which takes many requests for each battery.
+async::Task<> delete_batteries_of(FirestoreFleetRepository repository, model::DeviceId device);
 
 // Deletes a source with its history and its alerts. A source that is already gone is no failure: whatever is
 // left of it goes. With a reporter, nothing happens to a source that another device has taken over: false.

@@ -120,6 +120,7 @@ private:
 
     // Has the fleet engine make an edit, then waits until it shows.
     async::Task<Answer> edit_fleet(fleet::FleetEdit edit);
+    async::Task<Answer> revoke(fleet::fleet_edit::RevokeDevice edit);
     using Shows = std::function<bool(const ipc::DesktopSnapshot& desktop)>;
     async::Task<Answer> wait_for(Shows shows) const;
     Answer current() const;

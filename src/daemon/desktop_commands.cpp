@@ -205,8 +205,8 @@ Task<Answer> Controller::apply(effect::ChangeArrangement effect) {
     });
 }
 
-// Others may have changed the same thing since, so what this edit alone has led to may never be shown. The
-// fleet engine has read the fleet anew by then: its view is what counts.
+// Others may have changed the same thing since, so what this edit alone has led to may never be shown. What
+// the fleet engine shows by then is what counts.
 Task<Answer> Controller::edit_fleet(fleet::FleetEdit edit) {
     const auto lock = co_await editing_fleet_.lock();
     if (!parts_.fleet) co_return std::unexpected(kNoFleet);
@@ -233,12 +233,23 @@ Task<Answer> Controller::apply(effect::RenameAccessory effect) {
     co_return co_await edit_fleet(fleet::fleet_edit::RenameAccessory(effect.source, *std::move(name)));
 }
 
+// Another device is out at once, however slow the cloud is. Where that can't store it, it is in again.
+Task<Answer> Controller::revoke(fleet::fleet_edit::RevokeDevice edit) {
+    const std::optional<AccountContext>& account = parts_.account.get();
+    std::shared_ptr<const void> refusal;
+    if (account && account->link && account->local.id != edit.device) {
+        refusal = account->link->refuse(edit.device);
+    }
+    Answer answer = co_await edit_fleet(edit);
+    parts_.consent->withdraw_peer(edit.device);
+    co_return answer;
+}
+
 Task<Answer> Controller::apply(effect::RevokeDevice effect) {
     const std::optional<AccountContext>& account = parts_.account.get();
     const bool is_local = account && account->local.id == effect.device;
     const Answer before = current();
-    Answer answer = co_await edit_fleet(fleet::fleet_edit::RevokeDevice(effect.device));
-    parts_.consent->withdraw_peer(effect.device);
+    Answer answer = co_await revoke({.device = effect.device});
     if (!is_local || (!answer && parts_.document.get().desktop)) co_return answer;
     // With this device goes the account, and with that what could be shown.
     co_await wait_for([](const DesktopSnapshot&) { return false; });
@@ -356,10 +367,7 @@ Task<Answer> Controller::revoke_peer(std::string device) {
     if (*id == account->local.id || !is_member(account->devices.get(), *id)) {
         co_return std::unexpected("Cihaz erişimi artık iptal edilemiyor.");
     }
-    Answer answer =
-        co_await edit_fleet(fleet::fleet_edit::RevokeDevice{.device = *id, .keeps_batteries = true});
-    parts_.consent->withdraw_peer(*id);
-    co_return answer;
+    co_return co_await revoke({.device = *id, .keeps_batteries = true});
 }
 
 Task<Answer> Controller::open_privacy_policy(std::string) {

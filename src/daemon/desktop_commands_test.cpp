@@ -3,6 +3,7 @@
 #include "cloud/repository_writes.h"
 #include "daemon/testing.h"
 #include "ipc/client.h"
+#include "link/testing.h"
 #include "model/ids_testing.h"
 #include "tests/cloud/configuration.h"
 
@@ -22,6 +23,8 @@ using testing::DaemonRun;
 namespace command = ipc::desktop_command;
 namespace effect = ui_core::effect;
 namespace scope = ipc::action_scope;
+
+const std::string kEarbuds = "apps/pelisto/users/ada/batteries/" + std::string(model::accessory_id(7).text());
 
 // Ada's desk, with her phone and its earbuds, as the desktop application sees them.
 struct Desk {
@@ -46,6 +49,9 @@ struct Desk {
         DesktopSession session = testing::session_of(device);
         session.release_profile = ui_core::ReleaseProfile::Full;
         session.terminals = terminals;
+        if (links) {
+            session.ports.links = [this](link::LinkRequest) { return open_links(); };
+        }
         const auto client = cloud::InstalledGoogleClient::from_json(
             small_cloud::client_configuration("127.0.0.2:5001"), session.cloud.auth->config());
         session.google_sign_in = std::make_shared<cloud::DesktopGoogleSignIn>(
@@ -53,6 +59,7 @@ struct Desk {
             session.http);
         run.emplace(device, std::move(session));
     }
+    Task<link::LinkResult<std::shared_ptr<link::LinkSession>>> open_links() const { co_return links; }
     // Nothing for a success, else what the person reads. Keeps what is shown then.
     Task<std::string> ask(ipc::DesktopCommand wanted) {
         auto answer = co_await ipc::execute(device.folder / "pelisto.sock", std::move(wanted));
@@ -71,6 +78,7 @@ struct Desk {
     pelisto::testing::LogCapture log;
     testing::Device device;
     Terminals terminals;
+    std::shared_ptr<link::testing::PlayedLinks> links;  // none in the shipped edition
     std::optional<DaemonRun> run;
     DesktopSnapshot shown;
 };
@@ -150,9 +158,8 @@ Task<> edit_what_others_edit(Desk& desk) {
     co_await be_overtaken(desk, effect::RenameDevice(device_id(2), "Cep"), phone, renamed);
     EXPECT_EQ(desk.shown.fleet.devices.at(1).display_name(), "Telefonum");
 
-    const model::SourceId id = model::accessory_id(7);
-    const std::string earbuds = "apps/pelisto/users/ada/batteries/" + std::string(id.text());
-    co_await be_overtaken(desk, effect::DeleteAccessory(id), earbuds, documents.fields(earbuds));
+    co_await be_overtaken(desk, effect::DeleteAccessory(model::accessory_id(7)), kEarbuds,
+                          documents.fields(kEarbuds));
     EXPECT_EQ(desk.shown.fleet.batteries.size(), 1) << "it has reported again";
 }
 TEST(DesktopCommands, DontWaitForWhatOthersHaveChangedSince) {
@@ -212,9 +219,7 @@ Task<> use_screens(Desk& desk) {
         co_await desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}}), "");
     EXPECT_EQ(desk.shown.fleet.devices.size(), 1);
     cloud.between = nullptr;
-    const std::string earbuds =
-        "apps/pelisto/users/ada/batteries/" + std::string(model::accessory_id(7).text());
-    EXPECT_NE(cloud.documents.fields(earbuds), "") << "it isn't cleared away";
+    EXPECT_NE(cloud.documents.fields(kEarbuds), "") << "it isn't cleared away";
 
     // Another device's terminal here, which takes a moment to end.
     auto session = desk.terminals.admin.reserve("7");
@@ -234,6 +239,39 @@ Task<> use_screens(Desk& desk) {
 }
 TEST(DesktopCommands, CarryOutTheActionsOfScreens) {
     play(use_screens);
+}
+
+constexpr const char* kAway = "Buluta şu anda ulaşılamıyor. Ağ bağlantınızı denetleyip yeniden deneyin.";
+
+// A lost device loses its shell first. Then the cloud may take its time, and longer for its batteries.
+Task<> revoke_in_foul_weather(Desk& desk) {
+    desk.links = std::make_shared<link::testing::PlayedLinks>();
+    desk.start_daemon();
+    co_await async::sleep(3s);
+    small_cloud::SmallCloud& cloud = desk.device.cloud.cloud;
+    const auto is_refused = [&] { return desk.links->refused.use_count() > 1; };
+    const auto revoke = [&](bool on_the_map) {
+        if (on_the_map) return desk.change(effect::RevokeDevice(device_id(2)));
+        return desk.press(scope::Settings(), "revoke-peer:" + model::digits(2), {{"confirm", "EVET"}});
+    };
+    cloud.delay = [] { return 20s; };
+    for (const bool fails : {true, false}) {
+        if (fails) cloud.refuse("POST documents:commit", 503, "UNAVAILABLE");
+        const auto link = desk.links->come(device_id(2));
+        const async::Instant start = async::MonoClock::now();
+        auto revoking = async::start(revoke(!fails));
+        EXPECT_TRUE(co_await async::with_timeout(1s, link->ended.cancelled()));
+        EXPECT_TRUE(is_refused());
+        EXPECT_EQ(co_await revoking, fails ? kAway : "");
+        EXPECT_EQ(async::MonoClock::now() - start, 20s);
+        EXPECT_FALSE(is_refused()) << "the list tells now";
+    }
+    EXPECT_EQ(desk.shown.fleet.devices.size(), 1);
+    co_await async::sleep(10min);
+    EXPECT_EQ(cloud.documents.fields(kEarbuds), "");
+}
+TEST(DesktopCommands, PutADeviceOutBeforeTheCloudKnows) {
+    play(revoke_in_foul_weather);
 }
 
 Task<> sign_out(Desk& desk) {
@@ -296,7 +334,6 @@ TEST(DesktopCommands, LookAgainAtOnceForAPerson) {
 }
 
 Task<> edit_offline(Desk& desk) {
-    constexpr const char* kAway = "Buluta şu anda ulaşılamıyor. Ağ bağlantınızı denetleyip yeniden deneyin.";
     desk.device.cloud.cloud.reachable = false;
     EXPECT_EQ(co_await desk.change(effect::RenameDevice(device_id(2), "Cep")), kAway);
     EXPECT_EQ(co_await desk.press(scope::Settings(), "delete-account", {{"confirm", "EVET"}}), kAway);

@@ -544,11 +544,22 @@ TEST(FleetEngine, DoesWhatItIsAskedFor) {
 }
 
 Task<> revoke(TestFleet& fleet) {
-    fleet.put("devices/" + model::digits(3), model::DeviceFields{.name = "Tablet", .app_version = "1"});
+    for (const int other : {3, 4}) {
+        fleet.put("devices/" + model::digits(other),
+                  model::DeviceFields{.name = "Tablet", .app_version = "1"});
+    }
     Desk desk(fleet);
     co_await desk.start();
     co_await async::sleep(5s);
-    EXPECT_EQ(desk.handle->view.get().devices.size(), 3);
+    EXPECT_EQ(desk.handle->view.get().devices.size(), 4);
+    {
+        fleet.put("devices/" + model::digits(3), model::DeviceFields{.name = "Yeni", .app_version = "1"});
+        auto earlier = fleet.cloud().hold("GET documents/apps/pelisto/users/ada/devices");
+        co_await earlier.arrived;
+        EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RevokeDevice(device_id(4))));
+    }
+    co_await async::sleep(1s);
+    EXPECT_EQ(desk.handle->view.get().devices.size(), 3) << "whatever was read before";
     fleet.cloud().between = [](const small_cloud::Request& request) {
         const bool is_hit = request.name.ends_with("/devices");
         return is_hit ? std::optional(small_cloud::Response{.status = 503}) : std::nullopt;

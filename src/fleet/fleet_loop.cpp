@@ -160,6 +160,7 @@ private:
     Instant next_heartbeat_;
     Instant early_heartbeat_ = MonoClock::now();
     std::optional<Timestamp> published_interaction_;
+    async::TaskSet<> deletions_;  // of the batteries of revoked devices
 };
 
 // Lists start over with what is stored now.
@@ -196,6 +197,7 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
                [&](auto list) {
                    return keep(snapshot(std::move(list), alerts_away), publications_.alerts, knows_alerts_);
                }),
+            on(deletions_.next(), [] {}),
             on(NextReading(own_battery_), [this](auto reading) { read(std::move(reading)); }),
             on(NextReading(accessories_), [this](auto reading) { read(std::move(reading)); }),
             on(when(is_asked, events.recv()),
@@ -273,7 +275,8 @@ Task<Ended> FleetLoop::handle(event::Edit request) {
     if (const auto* deleted = std::get_if<fleet_edit::DeleteAccessory>(&request.edit)) {
         publications_.remove(deleted->source);
     }
-    if (const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit)) {
+    const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit);
+    if (revoked) {
         // It is out at once, whenever the list can be read again. And the next start knows it, too.
         Devices devices = shown_.get();
         for (DeviceRecord& each : devices) each.fields.revoked |= each.id == revoked->device;
@@ -282,8 +285,13 @@ Task<Ended> FleetLoop::handle(event::Edit request) {
             request.done.send({});
             co_return EngineError(EngineError::LocalIdentityRevoked());
         }
+        follow();  // what is being read may still have it
+        if (!revoked->keeps_batteries) {
+            deletions_.spawn(cloud::delete_batteries_of(account_.repository, revoked->device));
+        }
+    } else {
+        co_await refresh();
     }
-    co_await refresh();
     request.done.send({});
     co_return Ended();
 }
@@ -297,11 +305,12 @@ Task<cloud::CloudResult<void>> FleetLoop::apply(FleetEdit edit) const {
         co_return co_await cloud::rename_device(repository, accessory->source, std::move(accessory->name));
     }
     if (const auto* device = std::get_if<fleet_edit::RevokeDevice>(&edit)) {
-        if (device->keeps_batteries) {
-            co_return co_await cloud::patch(repository, "devices", std::string(device->device.text()),
-                                            "revoked", cloud::documents::boolean(true));
+        // With this device goes the sign-in, so that nothing can be deleted later.
+        if (device->device == account_.local.id) {
+            co_return co_await cloud::revoke_device_and_clean(repository, device->device);
         }
-        co_return co_await cloud::revoke_device_and_clean(repository, device->device);
+        co_return co_await cloud::patch(repository, "devices", std::string(device->device.text()), "revoked",
+                                        cloud::documents::boolean(true));
     }
     auto deleted = co_await cloud::delete_battery_at(
         repository, std::get<fleet_edit::DeleteAccessory>(edit).source, std::nullopt, repository.epoch());

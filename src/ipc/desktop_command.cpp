@@ -38,7 +38,8 @@ namespace {
 
 using std::chrono::seconds;
 
-// These wait for the cloud, and for other devices to hear of it.
+constexpr Duration kFleetEditLimit = seconds(75);  // for the cloud
+
 bool is_fleet_edit(const DesktopEffect& effect) {
     return std::holds_alternative<ui_core::effect::RenameDevice>(effect) ||
            std::holds_alternative<ui_core::effect::RenameAccessory>(effect) ||
@@ -52,10 +53,11 @@ Duration time_limit(const DesktopCommand& command) {
     if (const auto* feature = std::get_if<desktop_command::Feature>(&command)) {
         const bool in_settings = std::holds_alternative<action_scope::Settings>(feature->scope);
         if (in_settings && feature->action == screen_action::kDeleteAccount) return seconds(285);
+        if (feature->action.starts_with(screen_action::kRevokePeer)) return kFleetEditLimit;
     } else if (const auto* setup = std::get_if<desktop_command::Setup>(&command)) {
         if (setup->step == DesktopSetupStep::Pam) return seconds(120);  // the person types a password
     } else if (const auto* apply = std::get_if<desktop_command::Apply>(&command)) {
-        if (apply->effect && is_fleet_edit(*apply->effect)) return seconds(75);
+        if (apply->effect && is_fleet_edit(*apply->effect)) return kFleetEditLimit;
     }
     return kUsualTimeLimit;
 }

@@ -43,6 +43,8 @@ TEST(DesktopCommand, HasTheTimeThatItNeeds) {
                   285},
              Case{R"({"kind":"feature","scope":{"kind":"privacy"},"action":"delete-account","fields":{}})",
                   15},
+             Case{R"({"kind":"feature","scope":{"kind":"privacy"},"action":"revoke-peer:1","fields":{}})",
+                  75},
              Case{R"({"kind":"setup","step":"pam"})", 120},
              Case{R"({"kind":"setup","step":"bluetooth"})", 15},
              Case{R"({"kind":"apply","effect":{"kind":"rename_device","custom_name":null,)"

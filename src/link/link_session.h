@@ -83,6 +83,10 @@ public:
     // Tells which devices there are. Only those of them that have links are let in, and links to others end.
     virtual async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) = 0;
 
+    // Ends the link to a device, and lets that in no more for as long as somebody holds this: whoever puts it
+    // out of the account needn't wait until the cloud's list says so.
+    virtual std::shared_ptr<const void> refuse(const model::DeviceId& peer) = 0;
+
     // Says goodbye on all links and closes the endpoint.
     virtual async::Task<> shutdown() = 0;
 };

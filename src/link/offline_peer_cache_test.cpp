@@ -55,6 +55,8 @@ TEST(Fleet, TrustsEachKeyForOneDevice) {
     EXPECT_FALSE(fleet->observe(node(1).key(), *SocketAddress::parse("10.0.0.26:1")));
     EXPECT_FALSE(fleet->observe(node(4).key(), *SocketAddress::parse("10.0.0.1:1")));
 
+    fleet->refused.insert(model::device_id(1));
+    EXPECT_FALSE(fleet->peer(model::device_id(1)));
     auto next = *Fleet::make({peer(1, 1), peer(2, 2)});
     next.retain_addresses(*fleet);
     EXPECT_EQ(next.peer(model::device_id(1))->lan_addresses.size(), 16);

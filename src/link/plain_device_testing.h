@@ -31,6 +31,7 @@ public:
     async::Task<LinkResult<std::shared_ptr<PeerLink>>> on_wake(model::DeviceId peer) override;
     LinkResult<FeatureSubscription> claim_feature(LinkFeature feature, bool streams) override;
     async::Task<LinkResult<void>> replace_fleet(std::vector<model::DeviceRecord> devices) override;
+    std::shared_ptr<const void> refuse(const model::DeviceId&) override { return nullptr; }
     async::Task<> shutdown() override { return endpoint_.shut_down(0, ""); }
 
 private:

@@ -167,6 +167,7 @@ async::Task<LinkResult<void>> QuicLinkSession::replace_fleet(std::vector<model::
     auto fleet = Fleet::make(std::move(peers));
     if (!fleet) co_return failure(fleet);
     fleet->retain_addresses(fleet_);
+    fleet->refused = fleet_.refused;
     fleet_ = *std::move(fleet);
     revoke_links();
     changes_.set({});
@@ -191,6 +192,13 @@ void QuicLinkSession::revoke_links() {
         if (!local_trusted(fleet_) || !trusted || trusted->device_id != peer)
             link->request_close(GoodbyeReason::Revoked);
     }
+}
+
+std::shared_ptr<const void> QuicLinkSession::refuse(const model::DeviceId& peer) {
+    fleet_.refused.insert(peer);
+    revoke_links();
+    changes_.set({});
+    return {nullptr, [self = shared_from_this(), peer](const void*) { self->fleet_.refused.extract(peer); }};
 }
 
 async::Task<LinkResult<void>> QuicLinkSession::write_cache() {

@@ -642,6 +642,31 @@ TEST(QuicLinkSession, EndsTheLinksOfARevokedDevice) {
     run(revoke());
 }
 
+// For as long as somebody wants it, whatever lists come meanwhile.
+Task<> refuse() {
+    LinkedDevices devices(2);
+    const Session one = co_await devices.join(1);
+    const Session other = co_await devices.join(2);
+    const auto link = co_await one->ensure_connected(devices.id(2), false);
+    auto first = one->refuse(devices.id(2));
+    EXPECT_FALSE((*link)->is_open());
+    auto second = one->refuse(devices.id(2));
+    first.reset();
+    co_await one->replace_fleet(devices.records());
+    co_await async::sleep(1s);
+    for (const auto& [from, to] : {std::pair(one, 2), std::pair(other, 1)}) {
+        const auto again = co_await from->ensure_connected(devices.id(to), false);
+        EXPECT_FALSE(again) << to;
+    }
+    second.reset();
+    const auto again = co_await one->ensure_connected(devices.id(2), false);
+    EXPECT_TRUE(again);
+}
+
+TEST(QuicLinkSession, RefusesADeviceForAWhile) {
+    run(refuse());
+}
+
 // ---- Peers that don't keep to the rules ----
 
 Task<std::string> answer_to(Bytes frames, int from, bool is_revoked_meanwhile = false) {

@@ -95,6 +95,10 @@ struct PlayedLinks final : LinkSession {
         fleet = std::move(devices);
         co_return LinkResult<void>();
     }
+    std::shared_ptr<const void> refuse(const model::DeviceId& peer) override {
+        if (const auto link = connected(peer)) link->close();
+        return refused;
+    }
     async::Task<> shutdown() override {
         for (const auto& [peer, link] : links) link->open = false;
         is_shut_down = true;
@@ -110,6 +114,7 @@ struct PlayedLinks final : LinkSession {
     Duration takes{};                  // to make one
     std::optional<LinkError> refusal;  // in its place
     bool is_shut_down = false;
+    std::shared_ptr<const void> refused = std::make_shared<int>();  // held by who refuses a device
 };
 
 }  // namespace pelisto::link::testing

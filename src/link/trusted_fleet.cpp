@@ -46,7 +46,7 @@ const OfflinePeer* Fleet::trusted(const Ed25519PublicKey& node) const {
     const auto device = by_node_.find(node);
     if (device == by_node_.end()) return nullptr;
     const OfflinePeer& peer = peers_.at(device->second);
-    return peer.revoked ? nullptr : &peer;
+    return peer.revoked || refused.contains(peer.device_id) ? nullptr : &peer;
 }
 
 const OfflinePeer* Fleet::peer(const model::DeviceId& device) const {
@@ -66,8 +66,9 @@ bool Fleet::observe(const Ed25519PublicKey& node, const platform::SocketAddress&
 void Fleet::retain_addresses(const Fleet& previous) {
     for (auto& [id, peer] : peers_) {
         if (peer.revoked || !peer.lan_addresses.empty()) continue;
-        const OfflinePeer* before = previous.peer(id);
-        if (before && before->node_id == peer.node_id) peer.lan_addresses = before->lan_addresses;
+        const auto before = previous.peers_.find(id);
+        if (before != previous.peers_.end() && before->second.node_id == peer.node_id)
+            peer.lan_addresses = before->second.lan_addresses;
     }
 }
 

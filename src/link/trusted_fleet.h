@@ -35,7 +35,7 @@ public:
     Fleet() = default;
     static LinkResult<Fleet> make(std::vector<OfflinePeer> peers);
 
-    // Null for unknown and for revoked ones. Good until the fleet changes.
+    // Null for unknown, revoked and refused ones. Good until the fleet changes.
     const OfflinePeer* trusted(const Ed25519PublicKey& node) const;
     const OfflinePeer* peer(const model::DeviceId& device) const;
 
@@ -47,6 +47,9 @@ public:
 
     // Takes over where devices were met, if they still have the same key.
     void retain_addresses(const Fleet& previous);
+
+    // Whom a person here puts out right now, whatever is known of them. Once for each attempt.
+    std::multiset<model::DeviceId> refused;
 
 private:
     std::map<model::DeviceId, OfflinePeer> peers_;
