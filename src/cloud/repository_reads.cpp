@@ -36,17 +36,20 @@ async::Task<CloudResult<std::vector<T>>> read_collection(FirestoreFleetRepositor
 async::Task<CloudResult<std::vector<DeviceRecord>>> read_devices(FirestoreFleetRepository repository,
                                                                  std::uint64_t epoch) {
     auto devices = co_await read_collection(repository, epoch, "devices", &Document::device);
-    if (!devices) co_return devices;
-    const bool is_listed = std::ranges::count(*devices, repository.device(), &DeviceRecord::id) > 0;
+    const bool is_listed =
+        devices && std::ranges::count(*devices, repository.device(), &DeviceRecord::id) > 0;
     OwnRecord& own = repository.own_record();
     if (is_listed) own = {.is_known = true};
-    if (is_listed || !own.is_known) co_return devices;
+    if (!devices) own.loss = {};
+    if (!devices || is_listed || !own.is_known) co_return devices;
 
     const std::string id(repository.device().text());
     const auto stored = co_await repository.firestore().get(epoch, repository.path("devices", id));
-    if (!stored) co_return std::unexpected(stored.error());
-    const bool is_gone = !*stored || !(*stored)->device(id);
-    if (!own.loss.lasts(is_gone)) co_return std::unexpected(CloudFailure::NetworkUnavailable);
+    const bool is_gone = stored && (!*stored || !(*stored)->device(id));
+    if (!own.loss.lasts(is_gone)) {
+        co_return std::unexpected(stored ? CloudFailure(CloudFailure::NetworkUnavailable) : stored.error());
+    }
+    own = {};
     co_return devices;
 }
 

@@ -192,13 +192,29 @@ TEST(RepositoryStreams, TakeNonsenseForAnOutage) {
 }
 
 Task<> miss_itself(TestFleet& fleet) {
-    auto stream = devices(fleet.device());
+    const FirestoreFleetRepository repository = fleet.device();
+    auto stream = devices(repository);
     co_await stream.next();
-    fleet.cloud().between = [](const small_cloud::Request& request) {
+    std::string list = "{}";
+    fleet.cloud().between = [&](const small_cloud::Request& request) {
         const bool is_hit = request.name == kDevices;
-        return is_hit ? std::optional(small_cloud::Response{.body = "{}"}) : std::nullopt;
+        return is_hit ? std::optional(small_cloud::Response{.body = list}) : std::nullopt;
     };
     for (int i = 0; i < 100; ++i) EXPECT_EQ(told(co_await stream.next()), "NetworkUnavailable");
+
+    // Nonsense that changes finds neither now and then, but something else in between.
+    const std::string own = kDevices + '/' + model::digits(1);
+    for (const bool is_list_odd : {true, false}) {
+        for (int i = 0; i < 3; ++i) {
+            fleet.cloud().refuse(own, 404, "NOT_FOUND");
+            EXPECT_EQ(failure_of(co_await list_devices(repository)), "NetworkUnavailable");
+            list = is_list_odd ? "[{" : "{}";
+            if (!is_list_odd) fleet.cloud().refuse(own, 503, "UNAVAILABLE");
+            EXPECT_EQ(failure_of(co_await list_devices(repository)), "NetworkUnavailable");
+            list = "{}";
+            co_await async::sleep(1min);
+        }
+    }
 
     fleet.remove("devices/" + model::digits(1));  // the account has been deleted
     const async::Instant start = async::MonoClock::now();
