@@ -15,6 +15,12 @@ constexpr Duration kBetweenReplacements = 5min;
 constexpr Duration kFirstPause = 2s;
 constexpr Duration kLongestPause = 40s;
 constexpr Duration kLongestSilence = 50s;  // from one request for a token to the next
+
+// The person sees no more than that they are signed out.
+void log_refusal() {
+    log::warn("pelisto_cloud::session",
+              "Signed out, as the sign-in holds no more. Was the account disabled, or its password changed?");
+}
 }  // namespace
 
 FirebaseAuthSession::FirebaseAuthSession(FirebaseConfig config, std::shared_ptr<HttpTransport> http,
@@ -76,6 +82,7 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
     auto refreshed = co_await unless_leaving(identity_.exchange_refresh(*kept_));
     if (!refreshed) {
         if (refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
+        log_refusal();
         auto removed = co_await remove();
         if (!removed) co_return failure(removed);
         co_return std::nullopt;
@@ -123,6 +130,7 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
     }
     pause_.reset();
     if (!refreshed || refreshed->user_id != session_->user.user_id) {
+        log_refusal();
         const Removed removed = co_await drop_credentials();
         if (removed && !*removed) co_return *removed;
         co_return std::unexpected(CloudFailure::InvalidRefreshToken);

@@ -178,6 +178,7 @@ Task<> meet_refusals() {
          "InvalidRefreshToken", false},
     };
     for (const Case& each : cases) {
+        const LogCapture log;
         TestSession test;
         co_await test.sign_in();
         const auto remembered = test.store->token;
@@ -185,6 +186,7 @@ Task<> meet_refusals() {
         test.cloud.respond("POST token", {each.status, each.body});
         EXPECT_EQ(failure_of(co_await test.session->token(1)), each.expected) << each.body;
         EXPECT_EQ(test.session->user().get().has_value(), each.signed_in);
+        EXPECT_EQ(log.contains("Signed out"), !each.signed_in) << each.body;
         EXPECT_EQ(test.store->token, each.signed_in ? remembered : std::nullopt);
         // What has passed by itself is asked again.
         co_await async::sleep(3s);
@@ -361,7 +363,9 @@ Task<> restore_sessions() {
     EXPECT_EQ(failure_of(co_await next->restore()), "CredentialStorage");
     test.store->broken = false;
     test.cloud.tokens.end_sessions(kAda);
+    const LogCapture log;
     EXPECT_EQ(co_await next->restore(), std::nullopt);
+    EXPECT_TRUE(log.contains("Signed out"));
     EXPECT_EQ(test.store->token, std::nullopt);
     EXPECT_EQ(next->epoch(), 0);
 }

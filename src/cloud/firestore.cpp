@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::string_view kTarget = "pelisto_cloud::repository";
 constexpr Duration kOutage = std::chrono::seconds(10);
+constexpr Duration kSameTrouble = std::chrono::minutes(1);  // from one odd answer to the next
 constexpr Duration kProbeLimit = std::chrono::seconds(10);  // others wait for it, too
 
 void append_path(Url& url, std::string_view path) {
@@ -193,14 +194,17 @@ void Firestore::notice(const CloudResult<json::Value>& answer) const {
     if (!answer || *answer == json::Value(json::Value::Object())) return;
     const auto since = std::exchange(known_->away_since, std::nullopt);
     if (!since || now - *since <= kOutage) return;
-    known_->logged.clear();
+    known_->logged_until.clear();
     session_->comeback().tell();
 }
 
 // What an answer comes to that no store in order gives. Whoever made the cloud may have forgotten something,
-// and finds that in the log: once for each outage.
+// and finds that in the log: once for each outage, also of a single collection while the others work.
 CloudFailure Firestore::trouble(const CloudFailure& failed) const {
-    if (!known_->logged.insert(failed.kind).second) return CloudFailure::NetworkUnavailable;
+    const async::Instant now = async::MonoClock::now();
+    const async::Instant began = known_->away_since.value_or(now);
+    const bool is_logged = began < std::exchange(known_->logged_until[failed.kind], now + kSameTrouble);
+    if (is_logged) return CloudFailure::NetworkUnavailable;
     if (failed == CloudFailure::RuleDenied) {
         log::warn(kTarget, "The document store denies reads to a good token. Are its rules deployed?");
     } else {

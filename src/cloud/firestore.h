@@ -6,9 +6,9 @@
 #include "cloud/http.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -90,7 +90,7 @@ private:
     struct Known {
         bool has_transactions = true;  // as far as is known
         std::optional<async::Instant> away_since;
-        std::set<CloudFailure::Kind> logged;  // what was wrong with its answers
+        std::map<CloudFailure::Kind, async::Instant> logged_until;  // what was wrong with its answers
         async::Mutex probing;
         Probe latest;
     };

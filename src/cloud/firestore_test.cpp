@@ -165,6 +165,32 @@ TEST(Firestore, ComesBackOnlyFromAnOutage) {
     play(fail_now_and_then);
 }
 
+Task<> fail_once(TestFleet& fleet, Firestore store) {
+    fleet.cloud().respond(kGet, {.body = "[{"});
+    EXPECT_EQ(failure_of(co_await store.get(fleet.session().epoch(), kDevice)), "NetworkUnavailable");
+    EXPECT_TRUE(co_await store.list(fleet.session().epoch(), store.collection("devices")));
+}
+
+// However short the last one was, or however long a single collection has been in trouble.
+Task<> log_outages(TestFleet& fleet) {
+    const Firestore store = fleet.device().firestore();
+    const LogCapture log;
+    for (std::size_t outages = 1; outages <= 3; ++outages) {
+        co_await fail_once(fleet, store);
+        EXPECT_EQ(log.lines().size(), outages);
+        co_await async::sleep(std::chrono::minutes(1));
+    }
+    for (int i = 0; i < 1000; ++i) {
+        co_await fail_once(fleet, store);
+        co_await async::sleep(std::chrono::seconds(5));
+    }
+    EXPECT_EQ(log.lines().size(), 4);
+}
+
+TEST(Firestore, LogsEachOutageOnce) {
+    play(log_outages);
+}
+
 Task<> change_the_account_meanwhile(TestFleet& fleet) {
     const Firestore store = fleet.device().firestore();
     FirebaseAuthSession& session = fleet.session();

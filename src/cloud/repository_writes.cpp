@@ -185,6 +185,10 @@ async::Task<CloudResult<void>> heartbeat(FirestoreFleetRepository repository, De
     co_return co_await repository.mutate_at(
         repository.path("devices", device.text()), MutationGuard::None,
         [&](const Document* stored) -> CloudResult<DocumentChange> {
+            // A cloud in trouble doesn't find what is there.
+            if (!stored && repository.own_record().is_known) {
+                return std::unexpected(CloudFailure::NetworkUnavailable);
+            }
             if (!stored) return std::unexpected(CloudFailure::NotFound);
             const auto before = stored->device(device.text());
             if (!before) return std::unexpected(before.error());

@@ -20,7 +20,7 @@ namespace pelisto::cloud {
 // RuleDenied if it has been registered with another key.
 async::Task<CloudResult<void>> upsert_device(FirestoreFleetRepository repository, model::DeviceRecord record);
 
-// NotFound if the device isn't registered. A revoked one writes nothing.
+// NotFound if the device isn't registered, NetworkUnavailable if it has been. A revoked one writes nothing.
 async::Task<CloudResult<void>> heartbeat(FirestoreFleetRepository repository, model::DeviceId device,
                                          Timestamp seen, std::optional<Timestamp> interaction);
 

@@ -114,6 +114,10 @@ Task<> send_heartbeats(TestFleet& fleet) {
     EXPECT_TRUE(co_await heartbeat(repository, device_id(1), now + 1h, std::nullopt));
     EXPECT_THAT(fleet.cloud().take_names(), Not(Contains(kCommit)));
     EXPECT_EQ(failure_of(co_await heartbeat(fleet.device(3), device_id(3), now, now)), "NotFound");
+    co_await list_devices(repository);
+    fleet.remove(path);
+    EXPECT_EQ(failure_of(co_await heartbeat(repository, device_id(1), now, now)), "NetworkUnavailable")
+        << "a cloud without it is in trouble";
 }
 
 TEST(RepositoryWrites, HeartbeatsOnlyMoveForward) {

@@ -123,7 +123,9 @@ TEST(BrowserSignIn, LastsOverRunsAndTellsNoSecrets) {
     Loop(Loop::Time::Virtual).run(live_with_an_account(keyring));
     // These lines and no others: so no token has got into the log.
     EXPECT_THAT(log.lines(),
-                ElementsAre("WARN pelisto_cloud::auth: The keyring refused error=\"the keyring is locked\"",
+                ElementsAre("WARN pelisto_cloud::session: Signed out, as the sign-in holds no more. Was the "
+                            "account disabled, or its password changed?",
+                            "WARN pelisto_cloud::auth: The keyring refused error=\"the keyring is locked\"",
                             "WARN pelisto_cloud::deletion: Could not remove the stored refresh token "
                             "after deletion error=\"CredentialStorage\""));
 }
