@@ -198,6 +198,20 @@ Task<> miss_the_map() {
         EXPECT_TRUE(co_await store->sync_now());
         co_await async::sleep(1min);
     }
+    // Nor does an outage say anything of it, however long.
+    for (const bool finds_nothing : {true, false}) {
+        ada.cloud.between = [=](const small_cloud::Request& request) {
+            const bool is_missing = finds_nothing && request.name == kRead;
+            return std::optional(small_cloud::Response{.status = is_missing ? 404 : 503, .body = "{}"});
+        };
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(failure_of(co_await store->sync_now()), "NetworkUnavailable");
+            EXPECT_EQ(store->view().arrangement.tiles, tiles);
+            co_await async::sleep(1min);
+        }
+    }
+    ada.cloud.between = nullptr;
+
     ada.fleet.remove("arrangement/current");
     EXPECT_EQ(failure_of(co_await store->sync_now()), "NotFound");
     co_await async::sleep(1min);
