@@ -50,7 +50,7 @@ struct Desk {
         session.release_profile = ui_core::ReleaseProfile::Full;
         session.terminals = terminals;
         if (links) {
-            session.ports.links = [this](link::LinkRequest) { return open_links(); };
+            session.ports.links = [this](const link::LinkRequest&) { return open_links(); };
         }
         const auto client = cloud::InstalledGoogleClient::from_json(
             small_cloud::client_configuration("127.0.0.2:5001"), session.cloud.auth->config());

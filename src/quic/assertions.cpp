@@ -49,7 +49,8 @@ ngtcp2_ssize outlive_call(ngtcp2_ssize (*call)(const void* context), const void*
 
 }  // namespace pelisto::quic
 
-// The linker leads here whatever calls the two functions that end a program so.
+// The linker leads here whatever calls the two functions that end a program so, and names them like this.
+// NOLINTBEGIN(bugprone-reserved-identifier)
 extern "C" {
 
 [[noreturn]] void __real___assert_fail(const char* condition, const char* file, unsigned line,
@@ -67,3 +68,4 @@ extern "C" {
     __real_ngtcp2_unreachable_fail(file, line, function);
 }
 }
+// NOLINTEND(bugprone-reserved-identifier)
