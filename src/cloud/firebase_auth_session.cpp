@@ -82,9 +82,9 @@ async::Task<CloudResult<std::optional<SignedInUser>>> FirebaseAuthSession::resto
     auto refreshed = co_await unless_leaving(identity_.exchange_refresh(*kept_));
     if (!refreshed) {
         if (refreshed.error() != CloudFailure::InvalidRefreshToken) co_return failure(refreshed);
-        log_refusal();
         auto removed = co_await remove();
         if (!removed) co_return failure(removed);
+        log_refusal();
         co_return std::nullopt;
     }
     auto kept = co_await keep(refreshed->user_id, refreshed->tokens.refresh_token, &AccountMemory::remember);

@@ -364,6 +364,10 @@ Task<> restore_sessions() {
     test.store->broken = false;
     test.cloud.tokens.end_sessions(kAda);
     const LogCapture log;
+    test.store->full = true;
+    EXPECT_EQ(failure_of(co_await next->restore()), "CredentialStorage");
+    EXPECT_FALSE(log.contains("Signed out")) << "it is tried again and again";
+    test.store->full = false;
     EXPECT_EQ(co_await next->restore(), std::nullopt);
     EXPECT_TRUE(log.contains("Signed out"));
     EXPECT_EQ(test.store->token, std::nullopt);

@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::string_view kTarget = "pelisto_cloud::repository";
 constexpr Duration kOutage = std::chrono::seconds(10);
-constexpr Duration kSameTrouble = std::chrono::minutes(1);  // from one odd answer to the next
-constexpr Duration kProbeLimit = std::chrono::seconds(10);  // others wait for it, too
+constexpr Duration kSameTrouble = std::chrono::minutes(10);  // a refused token is replaced every five
+constexpr Duration kProbeLimit = std::chrono::seconds(10);   // others wait for it, too
 
 void append_path(Url& url, std::string_view path) {
     while (true) {

@@ -3,6 +3,7 @@
 #include "async/async.h"
 #include "base/testing.h"
 #include "cloud/repository_testing.h"
+#include "model/ids_testing.h"
 
 #include <gmock/gmock.h>
 
@@ -165,23 +166,26 @@ TEST(Firestore, ComesBackOnlyFromAnOutage) {
     play(fail_now_and_then);
 }
 
-Task<> fail_once(TestFleet& fleet, Firestore store) {
-    fleet.cloud().respond(kGet, {.body = "[{"});
-    EXPECT_EQ(failure_of(co_await store.get(fleet.session().epoch(), kDevice)), "NetworkUnavailable");
-    EXPECT_TRUE(co_await store.list(fleet.session().epoch(), store.collection("devices")));
-}
-
 // However short the last one was, or however long a single collection has been in trouble.
 Task<> log_outages(TestFleet& fleet) {
     const Firestore store = fleet.device().firestore();
+    const std::uint64_t epoch = fleet.session().epoch();
     const LogCapture log;
     for (std::size_t outages = 1; outages <= 3; ++outages) {
-        co_await fail_once(fleet, store);
+        fleet.cloud().respond(kGet, {.body = "[{"});
+        EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable");
+        EXPECT_TRUE(co_await store.list(epoch, store.collection("devices")));
         EXPECT_EQ(log.lines().size(), outages);
-        co_await async::sleep(std::chrono::minutes(1));
+        co_await async::sleep(std::chrono::minutes(10));
     }
+    fleet.put("batteries/" + std::string(model::accessory_id(1).text()), testing::mouse_of(1));
+    fleet.cloud().between = [](const small_cloud::Request& request) {
+        const bool is_hit = request.name.contains("/devices/");
+        return is_hit ? std::optional(small_cloud::Response{.status = 403, .body = "{}"}) : std::nullopt;
+    };
     for (int i = 0; i < 1000; ++i) {
-        co_await fail_once(fleet, store);
+        EXPECT_EQ(failure_of(co_await store.get(epoch, kDevice)), "NetworkUnavailable");
+        EXPECT_TRUE(co_await store.list(epoch, store.collection("batteries")));
         co_await async::sleep(std::chrono::seconds(5));
     }
     EXPECT_EQ(log.lines().size(), 4);
