@@ -178,7 +178,7 @@ Task<> meet_nonsense(TestFleet& fleet) {
         EXPECT_EQ(repository.firestore().away_since(), start + 5s) << nonsense.status << nonsense.body;
         EXPECT_THAT(log.lines().back(), HasSubstr("The document store makes no sense"));
         EXPECT_FALSE(back.has_changed());
-        EXPECT_NE(failure_of(co_await revoke_device_and_clean(repository, device_id(2))), "NotFound")
+        EXPECT_NE(failure_of(co_await revoke_device(repository, device_id(2))), "NotFound")
             << "a lost device is still there";
         fleet.cloud().between = nullptr;
         EXPECT_TRUE(co_await list_devices(repository));

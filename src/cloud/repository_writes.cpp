@@ -223,11 +223,9 @@ async::Task<> delete_batteries_of(FirestoreFleetRepository repository, DeviceId 
     }
 }
 
-async::Task<CloudResult<void>> revoke_device_and_clean(FirestoreFleetRepository repository, DeviceId device) {
-    auto revoked = co_await patch(repository, "devices", std::string(device.text()), "revoked",
-                                  documents::boolean(true));
-    if (revoked) co_await delete_batteries_of(std::move(repository), device);
-    co_return revoked;
+async::Task<CloudResult<void>> revoke_device(FirestoreFleetRepository repository, DeviceId device) {
+    return patch(std::move(repository), "devices", std::string(device.text()), "revoked",
+                 documents::boolean(true));
 }
 
 // ---- Batteries ----

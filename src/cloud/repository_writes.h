@@ -41,10 +41,10 @@ async::Task<CloudResult<void>> append_battery_sample(FirestoreFleetRepository re
 async::Task<CloudResult<void>> rename_device(FirestoreFleetRepository repository, model::GraphNodeId target,
                                              std::optional<std::string> name);
 
-// Puts a device out of the fleet and deletes the batteries that it reports, as far as that succeeds.
-async::Task<CloudResult<void>> revoke_device_and_clean(FirestoreFleetRepository repository,
-                                                       model::DeviceId device);
-// The second half alone, which takes many requests for each battery.
+// Puts a device out of the fleet.
+async::Task<CloudResult<void>> revoke_device(FirestoreFleetRepository repository, model::DeviceId device);
+
+// Deletes the batteries that a device reports, as far as that succeeds, with many requests for each.
 async::Task<> delete_batteries_of(FirestoreFleetRepository repository, model::DeviceId device);
 
 // Deletes a source with its history and its alerts. A source that is already gone is no failure: whatever is

@@ -71,7 +71,7 @@ Task<> register_a_device(TestFleet& fleet) {
 
     // What others have changed stays, and so does what is no news.
     EXPECT_TRUE(co_await rename_device(repository, device_id(3), " Mine "));
-    EXPECT_TRUE(co_await revoke_device_and_clean(fleet.device(1), device_id(3)));
+    EXPECT_TRUE(co_await revoke_device(fleet.device(1), device_id(3)));
     DeviceRecord second = first;
     second.fields.name = "New desk";
     second.fields.service_node_id = "service";
@@ -212,7 +212,7 @@ Task<> change_in_trouble(TestFleet& fleet) {
     deny(2);
     EXPECT_EQ(co_await delete_battery_at(repository, accessory_id(1), {}, repository.epoch()), true);
     deny(2);
-    EXPECT_TRUE(co_await revoke_device_and_clean(repository, device_id(2)));
+    EXPECT_TRUE(co_await revoke_device(repository, device_id(2)));
 }
 
 // In trouble the store also denies what its rules allow.
@@ -310,23 +310,23 @@ Task<> revoke(TestFleet& fleet) {
     fleet.put(kMouse, mouse(2, {}).fields);
     fleet.put(own,
               BatteryFields{.reporter = device_id(1), .name = "Desk", .components = {{.level_percent = 50}}});
-    EXPECT_EQ(failure_of(co_await revoke_device_and_clean(repository, device_id(3))), "NotFound");
+    EXPECT_EQ(failure_of(co_await revoke_device(repository, device_id(3))), "NotFound");
+    fleet.cloud().respond(kCommit, {.body = "{}"});
+    EXPECT_EQ(failure_of(co_await revoke_device(repository, device_id(2))), "InvalidData");
+    EXPECT_TRUE(co_await revoke_device(repository, device_id(2)));
+    EXPECT_THAT(fleet.stored("devices/" + model::digits(2)), HasSubstr(R"("revoked":{"booleanValue":true})"));
 
     const LogCapture log;
     const std::string listing = "GET documents/apps/pelisto/users/ada/batteries";
     fleet.cloud().refuse(listing, 503, "UNAVAILABLE");
-    EXPECT_TRUE(co_await revoke_device_and_clean(repository, device_id(2)));
-    EXPECT_THAT(fleet.stored("devices/" + model::digits(2)), HasSubstr(R"("revoked":{"booleanValue":true})"));
-    fleet.cloud().respond(kCommit, {.body = "{}"});
-    EXPECT_EQ(failure_of(co_await revoke_device_and_clean(repository, device_id(2))), "InvalidData");
-    fleet.cloud().respond(kCommit, {.body = R"({"commitTime":"1970-01-01T00:00:00Z"})"});
+    co_await delete_batteries_of(repository, device_id(2));
     fleet.cloud().refuse(kCommit, 503, "UNAVAILABLE");
-    EXPECT_TRUE(co_await revoke_device_and_clean(repository, device_id(2)));
+    co_await delete_batteries_of(repository, device_id(2));
     EXPECT_THAT(
         log.lines(),
         ElementsAre(HasSubstr(R"(Could not list a revoked device's batteries error="NetworkUnavailable")"),
                     HasSubstr(R"(Could not delete a revoked device's battery error="NetworkUnavailable")")));
-    EXPECT_TRUE(co_await revoke_device_and_clean(repository, device_id(2)));
+    co_await delete_batteries_of(repository, device_id(2));
     EXPECT_EQ(fleet.stored(kMouse), "");
     EXPECT_NE(fleet.stored(own), "");
 }

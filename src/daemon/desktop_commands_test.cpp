@@ -249,6 +249,7 @@ Task<> revoke_in_foul_weather(Desk& desk) {
     desk.start_daemon();
     co_await async::sleep(3s);
     small_cloud::SmallCloud& cloud = desk.device.cloud.cloud;
+    std::string earbuds = cloud.documents.fields(kEarbuds);
     const auto is_refused = [&] { return desk.links->refused.use_count() > 1; };
     const auto revoke = [&](bool on_the_map) {
         if (on_the_map) return desk.change(effect::RevokeDevice(device_id(2)));
@@ -269,6 +270,11 @@ Task<> revoke_in_foul_weather(Desk& desk) {
     EXPECT_EQ(desk.shown.fleet.devices.size(), 1);
     co_await async::sleep(10min);
     EXPECT_EQ(cloud.documents.fields(kEarbuds), "");
+
+    // Nor does it fail for this device, which loses the sign-in with it.
+    earbuds.replace(earbuds.find(model::digits(2)), model::digits(2).size(), model::digits(1));
+    cloud.documents.put(kEarbuds, earbuds);
+    EXPECT_EQ(co_await desk.change(effect::RevokeDevice(device_id(1))), "");
 }
 TEST(DesktopCommands, PutADeviceOutBeforeTheCloudKnows) {
     play(revoke_in_foul_weather);

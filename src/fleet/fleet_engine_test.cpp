@@ -577,7 +577,7 @@ Task<> be_revoked(TestFleet& fleet) {
     Desk desk(fleet);
     co_await desk.start();
     co_await async::sleep(5s);
-    co_await cloud::revoke_device_and_clean(fleet.device(2), device_id(1));
+    co_await cloud::revoke_device(fleet.device(2), device_id(1));
     co_await async::sleep(10s);
     EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
     EXPECT_EQ(desk.handle->health.get().error, EngineError::LocalIdentityRevoked());
@@ -605,7 +605,7 @@ Task<> be_revoked_behind_a_locked_keyring(TestFleet& fleet) {
     co_await desk.start();
     co_await async::sleep(5s);
     desk.store->lock();
-    co_await cloud::revoke_device_and_clean(fleet.device(2), device_id(1));
+    co_await cloud::revoke_device(fleet.device(2), device_id(1));
     co_await async::sleep(15s);
     EXPECT_EQ(desk.state(), FleetHealth::SignedOut);
     desk.store->open();

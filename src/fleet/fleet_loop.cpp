@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "cloud/repository_reads.h"
 #include "cloud/repository_writes.h"
-#include "cloud/typed_value.h"
 #include "fleet/fleet_view.h"
 #include "fleet/publications.h"
 #include "fleet/registration.h"
@@ -39,6 +38,7 @@ namespace {
 constexpr std::string_view kTarget = "pelisto_engine::fleet";
 constexpr Duration kEarlyHeartbeat = seconds(60);  // after the last one, for a good reason
 constexpr Duration kReaderPause = seconds(5);      // before a reader that has ended is started again
+constexpr Duration kFarewell = seconds(10);        // while the person waits on after the edit
 constexpr std::size_t kMostWaiting = 64;
 
 using Devices = std::vector<DeviceRecord>;
@@ -281,14 +281,14 @@ Task<Ended> FleetLoop::handle(event::Edit request) {
         Devices devices = shown_.get();
         for (DeviceRecord& each : devices) each.fields.revoked |= each.id == revoked->device;
         co_await apply_inventory(std::move(devices), false);
+        Task<> deletion = cloud::delete_batteries_of(account_.repository, revoked->device);
         if (revoked->device == account_.local.id) {
             request.done.send({});
+            co_await async::with_timeout(kFarewell, std::move(deletion));  // before the sign-in goes, too
             co_return EngineError(EngineError::LocalIdentityRevoked());
         }
         follow();  // what is being read may still have it
-        if (!revoked->keeps_batteries) {
-            deletions_.spawn(cloud::delete_batteries_of(account_.repository, revoked->device));
-        }
+        if (!revoked->keeps_batteries) deletions_.spawn(std::move(deletion));
     } else {
         co_await refresh();
     }
@@ -305,12 +305,7 @@ Task<cloud::CloudResult<void>> FleetLoop::apply(FleetEdit edit) const {
         co_return co_await cloud::rename_device(repository, accessory->source, std::move(accessory->name));
     }
     if (const auto* device = std::get_if<fleet_edit::RevokeDevice>(&edit)) {
-        // With this device goes the sign-in, so that nothing can be deleted later.
-        if (device->device == account_.local.id) {
-            co_return co_await cloud::revoke_device_and_clean(repository, device->device);
-        }
-        co_return co_await cloud::patch(repository, "devices", std::string(device->device.text()), "revoked",
-                                        cloud::documents::boolean(true));
+        co_return co_await cloud::revoke_device(repository, device->device);
     }
     auto deleted = co_await cloud::delete_battery_at(
         repository, std::get<fleet_edit::DeleteAccessory>(edit).source, std::nullopt, repository.epoch());

@@ -178,7 +178,7 @@ Task<> run_the_repository(Account account) {
 Task<> revoke_a_device(Account account) {
     const FirestoreFleetRepository lost = account.device(2);
     const std::string id(lost.device().text());
-    EXPECT_EQ(failure_of(co_await revoke_device_and_clean(account.device(1), lost.device())), "");
+    EXPECT_EQ(failure_of(co_await revoke_device(account.device(1), lost.device())), "");
     EXPECT_EQ(failure_of(co_await rename_device(account.device(1), lost.device(), "Lost")), "");
     EXPECT_EQ(failure_of(co_await patch(lost, "devices", id, "revoked", documents::boolean(false))),
               "RuleDenied");

@@ -89,7 +89,8 @@ Task<> watch_the_phone(FirestoreFleetRepository account, SmallCloud&) {
     const auto devices = (co_await cloud::list_devices(account)).value();
     const auto phone =
         std::ranges::find(devices, "Telefon", [](const auto& each) { return each.fields.name; });
-    EXPECT_TRUE(co_await cloud::revoke_device_and_clean(account, phone->id));
+    EXPECT_TRUE(co_await cloud::revoke_device(account, phone->id));
+    co_await cloud::delete_batteries_of(account, phone->id);
     co_await async::sleep(1h);
     EXPECT_EQ(co_await level(account, "Telefon"), std::nullopt) << "put out of the account";
     EXPECT_NE(co_await level(account, "Fare"), std::nullopt);
