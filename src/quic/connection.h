@@ -159,6 +159,7 @@ private:
     struct Entry {  // under which the endpoint finds it
         async::Instant due = async::Instant::max();
         Address place;
+        async::Instant begun;  // by the peer
     };
     Entry entry_;
 

@@ -18,9 +18,12 @@ using namespace std::chrono_literals;
 constexpr std::size_t kProveAddressFrom = 16;
 constexpr Duration kTokenLife = 10s;
 
-// And then there is an end to it: for one place, so that it keeps nobody else out, and for all together.
+// And then there is an end to it: for one place, so that it keeps nobody else out, and for all together. One
+// who has had his time makes room for the next: honest people may be at the same place, and a stranger at
+// many.
 constexpr std::size_t kMostHandshakesOfOne = 2 * kProveAddressFrom;
 constexpr std::size_t kMostHandshakes = 256;
+constexpr Duration kEnoughForHandshake = 1s;
 
 constexpr std::size_t kMostArrived = 64;      // that nobody has accepted yet
 constexpr int kDatagramsInOneTurn = 100;      // then the others have theirs
@@ -187,24 +190,30 @@ void Endpoint::take_unknown(const Burst& datagram, ByteView id) {
 
 // ---- Accepting ----
 
-Endpoint::Handshakes Endpoint::unfinished_handshakes(const Address& address) const {
+Endpoint::Handshakes Endpoint::unfinished_handshakes(const std::optional<Address>& place) const {
     Handshakes result;
-    for (const Connection* connection : arriving_) {
-        // One that failed counts, too: it stays for seconds, to answer what still comes.
-        if (connection->established_) continue;
-        ++result.all;
-        if (is_same_place(connection->address(), address)) ++result.of_one_place;
+    for (Connection* connection : arriving_) {
+        // One that failed counts, too: it stays for a second, to answer what still comes.
+        if (connection->established_ || (place && !is_same_place(connection->address(), *place))) continue;
+        ++result.count;
+        if (!result.oldest || connection->entry_.begun < result.oldest->entry_.begun)
+            result.oldest = connection;
     }
     return result;
+}
+
+bool Endpoint::make_room(const Handshakes& full) {
+    if (async::MonoClock::now() - full.oldest->entry_.begun < kEnoughForHandshake) return false;
+    full.oldest->refuse();
+    arriving_.erase(full.oldest);
+    return true;
 }
 
 void Endpoint::begin(const Burst& datagram) {
     ngtcp2_pkt_hd header;
     if (shut_down_ || ngtcp2_accept(&header, datagram.bytes.data(), datagram.bytes.size()) != 0) return;
-    const Handshakes unfinished = unfinished_handshakes(datagram.peer);
-    if (unfinished.all >= kMostHandshakes || unfinished.of_one_place >= kMostHandshakesOfOne ||
-        arrived_.size() >= kMostArrived)
-        return;
+    if (arrived_.size() >= kMostArrived) return;
+    const Handshakes all = unfinished_handshakes();
     std::optional<ngtcp2_cid> before_retry;
     if (header.tokenlen > 0) {
         const sockaddr_in6 from = datagram.peer.for_system();
@@ -214,12 +223,19 @@ void Endpoint::begin(const Burst& datagram) {
                 switchboard_->secret().size(), header.version, reinterpret_cast<const sockaddr*>(&from),
                 sizeof from, &header.dcid, static_cast<ngtcp2_duration>(kTokenLife.count()), now()) != 0)
             return;
-    } else if (unfinished.all >= kProveAddressFrom) {
+    } else if (all.count >= kProveAddressFrom) {
         return send_retry(datagram, header);
+    }
+    const Handshakes beside = unfinished_handshakes(datagram.peer);
+    if (beside.count >= kMostHandshakesOfOne) {
+        if (!make_room(beside)) return;
+    } else if (all.count >= kMostHandshakes && !make_room(all)) {
+        return;
     }
     try {
         auto connection = Connection::accept(switchboard_, {datagram, header, before_retry});
         if (connection->is_over()) return;
+        connection->entry_.begun = async::MonoClock::now();
         arriving_.insert(connection.get());
         connections_.push_back(std::move(connection));
     } catch (const std::exception& error) {  // whatever a stranger has sent, the others go on

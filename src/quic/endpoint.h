@@ -74,10 +74,11 @@ private:
     void refused(const Burst& datagram);
     void begin(const Burst& datagram);
     struct Handshakes {
-        std::size_t all = 0;
-        std::size_t of_one_place = 0;
+        std::size_t count = 0;
+        Connection* oldest = nullptr;
     };
-    Handshakes unfinished_handshakes(const Address& address) const;
+    Handshakes unfinished_handshakes(const std::optional<Address>& place = {}) const;
+    bool make_room(const Handshakes& full);
     void send_retry(const Burst& datagram, const ngtcp2_pkt_hd& header);
     void take_unknown(const Burst& datagram, ByteView id);
     std::shared_ptr<Connection> take_arrived();

@@ -295,7 +295,7 @@ TEST(Endpoint, StrangersHaveLittleRoom) {
 Task<> flood(std::string protocol, int first, Duration until_they_vanish, std::size_t most) {
     MemoryNetwork network({.delay = 5ms});
     Endpoint target(seed(2), network.join(2), kProtocol);
-    Endpoint friendly(seed(3), network.join(3), kProtocol);
+    Endpoint friendly(seed(3), network.join(first + 300), kProtocol);  // their neighbour
     std::vector<std::unique_ptr<Endpoint>> strangers;
     async::TaskSet<Result<std::shared_ptr<Connection>, End>> dials;
     for (int i = first; i < first + 300; ++i) {
@@ -306,6 +306,7 @@ Task<> flood(std::string protocol, int first, Duration until_they_vanish, std::s
     for (int i = first; i < first + 300; ++i) network.unplug(i);
     co_await async::sleep(100ms);
     EXPECT_LE(target.connections(), most);
+    co_await async::sleep(1s);
     const async::Instant start = async::MonoClock::now();
     const auto in = co_await friendly.dial(target.key(), {MemoryNetwork::address(2)});
     EXPECT_TRUE(in);
@@ -315,8 +316,10 @@ Task<> flood(std::string protocol, int first, Duration until_they_vanish, std::s
 TEST(Endpoint, HalfAHandshakeKeepsNobodyOut) {
     run(flood(kProtocol, 100, 1ms, 16));
     run(flood("other/1", 100, 1ms, 16));
-    run(flood(kProtocol, MemoryNetwork::kFirstWithV6, 12ms,
-              48));  // 16 are in by then, and all have proved their addresses
+
+    // 16 are in by then, and all have proved their addresses: those of one customer, and of many.
+    run(flood(kProtocol, MemoryNetwork::kFirstWithV6, 12ms, 48));
+    run(flood(kProtocol, 100, 12ms, 272));
 }
 
 // One who claims to answer slowly would be kept for a minute after his end, and so would thousands of others.
