@@ -196,7 +196,6 @@ struct Target {
 
 // Of a request that has put something there, of which its program knows from now on.
 DavReply success(const DavSite& site, const DavRequest& request, const Target& target) {
-    site.folders->pieces.erase(target.path);
     if (target.old) return {.status = "204 No Content"};
     site.folders->known.add(request.program(), target.path);
     return {.status = "201 Created"};
@@ -270,7 +269,6 @@ bool is_refusal(v1::FolderError error) {
 
 Task<FolderResult<RemoteFolder::OpenFile>> open_target(RemoteFolder& folder, const DavSite& site,
                                                        const Target& target) {
-    site.folders->pieces.insert(target.path);
     if (!target.old) return add_file(folder, site, target.place, kModeOfFiles);
     return folder.open(target.old->node_id(), v1::FolderOpenRequest::Write);
 }
@@ -312,8 +310,7 @@ Task<FolderResult<DavReply>> put(RemoteFolder& folder, const DavSite& site, DavT
     Way way;
     const auto target = co_await find_target(folder, turns, request.path, way);
     if (!target) co_return std::unexpected(target.error());
-    const bool is_piece = site.folders->pieces.contains(request.path);
-    if (target->old && (!may_replace(request) || (replaces_unseen(request, *target->old) && !is_piece))) {
+    if (target->old && (!may_replace(request) || replaces_unseen(request, *target->old))) {
         co_return DavReply{.status = "412 Precondition Failed"};
     }
     const bool asks_first = request.header("expect") != nullptr;

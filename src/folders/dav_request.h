@@ -41,9 +41,6 @@ struct DavFolders {
 
     KnownEntries known{};
 
-    // Files that had to be written in their places, and may not be whole yet.
-    std::set<DavPath> pieces{};
-
     // How drafts begin in the folder that had the latest one: some devices change names that begin with a
     // dot.
     std::string folder_of_drafts{};

@@ -170,15 +170,11 @@ TEST_F(DavServerTest, TellsDavfsAloneWhichVersionAFileIs) {
     EXPECT_EQ(status(change + as_davfs + "\r\nIf-Match: " + version, "text"), "204 No Content");
     EXPECT_EQ(status("PUT /b" + as_davfs + none), "201 Created");
 
-    // Where a device refuses the names of our drafts, a piece is left of a file when it goes.
-    folder_.trouble = [asked = 0]() mutable {
-        const int question = asked++;
-        return question == 1 ? v1::AccessDenied : question > 2 ? v1::Offline : v1::None;
-    };
-    EXPECT_EQ(status("PUT /c" + as_davfs + none, "text"), "503 Service Unavailable");
+    // The folder took no files for a while, and has one of that name by now.
+    folder_.trouble = [asked = 0]() mutable { return asked++ > 0 ? v1::AccessDenied : v1::None; };
+    EXPECT_EQ(status("PUT /c" + as_davfs + none, "new"), "403 Forbidden");
     folder_.trouble = nullptr;
-    EXPECT_EQ(folder_.text("c"), "");
-    EXPECT_EQ(status("PUT /c" + as_davfs + none, "text"), "204 No Content") << "for it is the same file";
+    folder_.add("", "c", "text");
     EXPECT_EQ(status("PUT /c" + as_davfs + none, "new"), "412 Precondition Failed");
 
     for (const std::string& program :
