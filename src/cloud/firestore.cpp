@@ -13,8 +13,10 @@ namespace {
 
 constexpr std::string_view kTarget = "pelisto_cloud::repository";
 constexpr Duration kOutage = std::chrono::seconds(10);
-constexpr Duration kSameTrouble = std::chrono::minutes(10);  // a refused token is replaced every five
-constexpr Duration kProbeLimit = std::chrono::seconds(10);   // others wait for it, too
+constexpr Duration kProbeLimit = std::chrono::seconds(10);  // others wait for it, too
+
+// From one odd answer to the next. Some come only with a new token, which there is every five minutes.
+constexpr Duration kSameTrouble = std::chrono::minutes(10);
 
 void append_path(Url& url, std::string_view path) {
     while (true) {

@@ -49,7 +49,7 @@ async::Task<CloudResult<std::vector<DeviceRecord>>> read_devices(FirestoreFleetR
     if (!own.loss.lasts(is_gone)) {
         co_return std::unexpected(stored ? CloudFailure(CloudFailure::NetworkUnavailable) : stored.error());
     }
-    own = {};
+    own = {};  // from now on nobody takes it for an outage
     co_return devices;
 }
 

@@ -275,8 +275,7 @@ Task<Ended> FleetLoop::handle(event::Edit request) {
     if (const auto* deleted = std::get_if<fleet_edit::DeleteAccessory>(&request.edit)) {
         publications_.remove(deleted->source);
     }
-    const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit);
-    if (revoked) {
+    if (const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit)) {
         // It is out at once, whenever the list can be read again. And the next start knows it, too.
         Devices devices = shown_.get();
         for (DeviceRecord& each : devices) each.fields.revoked |= each.id == revoked->device;

@@ -66,7 +66,7 @@ bool Fleet::observe(const Ed25519PublicKey& node, const platform::SocketAddress&
 void Fleet::retain_addresses(const Fleet& previous) {
     for (auto& [id, peer] : peers_) {
         if (peer.revoked || !peer.lan_addresses.empty()) continue;
-        const auto before = previous.peers_.find(id);
+        const auto before = previous.peers_.find(id);  // also of one that was refused for a while
         if (before != previous.peers_.end() && before->second.node_id == peer.node_id)
             peer.lan_addresses = before->second.lan_addresses;
     }

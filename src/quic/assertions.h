@@ -9,8 +9,8 @@ namespace pelisto::quic {
 ngtcp2_ssize outlive_call(ngtcp2_ssize (*call)(const void* context), const void* context);
 
 // Calls what acts on a peer's words. An assertion that fails in there ends the connection alone: the answer
-// is NGTCP2_ERR_DROP_CONN then, and the library may be asked nothing more of that connection but to delete
-// it. Everywhere else a failed assertion ends the program, which could only go on in a worse way.
+// is NGTCP2_ERR_DROP_CONN then, and the library may do nothing more with that connection but tell of it and
+// delete it. Everywhere else a failed assertion ends the program, which could only go on in a worse way.
 template <class Call>
 auto outlive(const Call& call) {
     const auto unpacked = [](const void* context) -> ngtcp2_ssize {

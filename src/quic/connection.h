@@ -159,7 +159,7 @@ private:
     struct Entry {  // under which the endpoint finds it
         async::Instant due = async::Instant::max();
         Address place;
-        async::Instant begun;  // by the peer
+        async::Instant begun;  // if the peer has dialled
     };
     Entry entry_;
 

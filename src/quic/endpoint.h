@@ -73,7 +73,7 @@ private:
     std::vector<Connection*> connections_to(const Address& address) const;
     void refused(const Burst& datagram);
     void begin(const Burst& datagram);
-    struct Handshakes {
+    struct Handshakes {  // of one place, or of all
         std::size_t count = 0;
         Connection* oldest = nullptr;
     };
