@@ -3,6 +3,7 @@
 #include "quic/assertions.h"
 
 #include <algorithm>
+#include <bit>
 #include <stdexcept>
 
 namespace pelisto::quic {
@@ -183,10 +184,7 @@ void Connection::touch() {
 }
 
 void Connection::receive(const Burst& datagram) {
-    if (end_) {
-        if (!farewell_.empty()) switchboard_->answer({last_address_, farewell_, farewell_.size()});
-        return;
-    }
+    if (end_) return answer_late_packet();
     mark();
     const async::Instant time = async::MonoClock::now();
     const ngtcp2_pkt_info info{datagram.congestion};
@@ -379,6 +377,13 @@ void Connection::send_close(const ngtcp2_ccerr& frame) {
     farewell_.assign(packet.begin(), packet.begin() + size);
     switchboard_->send({address_of(to.path.remote), farewell_, farewell_.size()});
     if (elsewhere_) switchboard_->send({*elsewhere_, farewell_, farewell_.size()});
+}
+
+// The 1st, 2nd, 4th, 8th and so on (RFC 9000, section 10.2.1): somebody may have set two ends on each other,
+// so that what comes is the farewell of another connection that is over.
+void Connection::answer_late_packet() {
+    if (std::has_single_bit(++late_packets_) && !farewell_.empty())
+        switchboard_->answer({last_address_, farewell_, farewell_.size()});
 }
 
 // All ways to end lead through here: whoever waits for anything of this connection wakes. Its ids stay known

@@ -48,6 +48,10 @@ public:
     const Key& peer() const { return peer_; }
     Address address() const;  // where the peer is now: it may migrate (RFC 9000, section 9)
 
+    // Where it has last shown that it hears us. Anybody can claim to be elsewhere, with a false sender
+    // address.
+    const Address& proved_address() const { return proved_address_; }
+
     bool is_open() const { return established_ && !end_; }
 
     // When bytes of a stream last came, or an acknowledgement of ours.
@@ -154,6 +158,7 @@ private:
     void touch();
     void fail(int error);
     void send_close(const ngtcp2_ccerr& frame);
+    void answer_late_packet();
     void finish(End end, bool silently = false);
 
     struct Entry {  // under which the endpoint finds it
@@ -168,6 +173,7 @@ private:
     ngtcp2_conn* connection_ = nullptr;  // null once it is released
     ngtcp2_cid first_id_{};              // to which an accepted peer sent its first packet
     Key peer_{};
+    Address proved_address_;
     Address last_address_;  // once it has ended
     bool established_ = false;
     bool has_spoken_ = false;  // since then
@@ -185,7 +191,8 @@ private:
     async::WaitList changed_;
 
     std::optional<End> end_;
-    Bytes farewell_;  // our CONNECTION_CLOSE: answers whatever still comes
+    Bytes farewell_;  // our CONNECTION_CLOSE: answers what still comes
+    std::uint64_t late_packets_ = 0;
     async::Instant drained_;
 
     std::unordered_map<std::int64_t, std::shared_ptr<StreamState>> streams_;

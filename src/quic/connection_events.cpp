@@ -37,6 +37,7 @@ const ngtcp2_callbacks& Connection::callbacks() {
             Connection& self = connection_of(user);
             self.keep_alive();
             self.peer_ = self.tls_->peer();
+            self.proved_address_ = self.address();
             self.established_ = true;
             self.changed_.wake_all();
             return 0;
@@ -45,6 +46,12 @@ const ngtcp2_callbacks& Connection::callbacks() {
         // goes on with it, though it has just dropped all that it needs for that.
         c.handshake_confirmed = [](ngtcp2_conn*, void* user) {
             return connection_of(user).has_spoken_ ? 0 : NGTCP2_ERR_CALLBACK_FAILURE;
+        };
+        c.path_validation = [](ngtcp2_conn*, std::uint32_t, const ngtcp2_path* path, const ngtcp2_path*,
+                               ngtcp2_path_validation_result result, void* user) {
+            if (result == NGTCP2_PATH_VALIDATION_RESULT_SUCCESS)
+                connection_of(user).proved_address_ = address_of(path->remote);
+            return 0;
         };
         c.recv_stateless_reset = [](ngtcp2_conn*, const ngtcp2_pkt_stateless_reset*, void* user) {
             connection_of(user).peer_restarted_ = true;

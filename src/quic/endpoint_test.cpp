@@ -340,6 +340,26 @@ TEST(Endpoint, ForgetsStrangersSoon) {
     run(see_off());
 }
 
+// In the name of the target itself, so that its farewell finds the connection that has failed.
+Task<> answer_itself() {
+    MemoryNetwork network({.delay = 1ms});
+    const auto port = network.join(1).port;
+    const Endpoint target(seed(2), network.join(2), kProtocol);
+    network.move(1, 2);
+    Stranger stranger(1, target.key(), "other/1");
+    stranger.id_of_peer = stranger.first_id;
+    stranger.dial();
+    const ByteView first = stranger.next_packet();
+    port->send({MemoryNetwork::address(2), first, first.size()});
+    co_await async::sleep(1s);
+    EXPECT_GT(network.sent(), 1);
+    EXPECT_LT(network.sent(), 10);
+}
+
+TEST(Endpoint, IsNotBusyWithItsOwnFarewells) {
+    run(answer_itself());
+}
+
 // The same datagram again and again, and no room for answers.
 class Flood final : public Port {
 public:

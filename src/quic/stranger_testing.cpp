@@ -79,10 +79,9 @@ const ngtcp2_callbacks& Stranger::callbacks() {
 }
 
 void Stranger::dial() {
-    const ngtcp2_cid made_up = Switchboard::random_id();
     const ngtcp2_settings settings = testing::settings(time);
-    ngtcp2_conn_client_new(&connection, &made_up, &first_id, &path_.path, NGTCP2_PROTO_VER_V1, &callbacks(),
-                           &settings, &parameters, nullptr, this);
+    ngtcp2_conn_client_new(&connection, &id_of_peer, &first_id, &path_.path, NGTCP2_PROTO_VER_V1,
+                           &callbacks(), &settings, &parameters, nullptr, this);
     attach_tls();
 }
 

@@ -33,6 +33,7 @@ public:
     ngtcp2_transport_params parameters{};
     bool tells_parameters = true;  // to who dials it
     ngtcp2_cid first_id = Switchboard::random_id();
+    ngtcp2_cid id_of_peer = Switchboard::random_id();  // until it says its own
     void dial();
     bool accept(ByteView first_packet);  // false if it is none
 

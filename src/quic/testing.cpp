@@ -95,6 +95,7 @@ struct MemoryNetwork::State {
     std::size_t largest = SIZE_MAX;
     std::map<Address, std::shared_ptr<Device>> devices;
     std::size_t count = 0;
+    std::size_t sent = 0;
     std::size_t lost = 0;
     std::size_t marked = 0;
     async::Instant free_at;
@@ -119,6 +120,7 @@ public:
         for (std::size_t at = 0; at < burst.bytes.size(); at += burst.size) {
             const ByteView bytes = burst.bytes.subspan(at, std::min(burst.size, burst.bytes.size() - at));
             std::uint8_t congestion = burst.congestion;
+            ++network_->sent;
             if (const auto due = network_->carry(bytes.size(), congestion)) {
                 to->second->datagrams.push(
                     {own_->address, Bytes(bytes.begin(), bytes.end()), congestion, *due});
@@ -230,6 +232,10 @@ void MemoryNetwork::move(int device, int to) {
 
 void MemoryNetwork::narrow(std::size_t largest) {
     state_->largest = largest;
+}
+
+std::size_t MemoryNetwork::sent() const {
+    return state_->sent;
 }
 
 std::size_t MemoryNetwork::lost() const {

@@ -49,12 +49,14 @@ public:
     // it has spoken to within 30 seconds.
     void put_behind_router(int device);
 
-    // Goes on with the address of another number.
+    // Goes on with the address of another number. Where somebody is already, it only claims to be there, and
+    // hears nothing more.
     void move(int device, int to);
 
     // From now on larger datagrams are lost.
     void narrow(std::size_t largest);
 
+    std::size_t sent() const;  // datagrams, of all devices
     std::size_t lost() const;
     std::size_t marked() const;
 

@@ -51,8 +51,10 @@ void Forwarder::pass_on(const quic::RelayHeader& header, quic::Burst burst) {
     const auto to = guests_->find(header.to);
     if (from == guests_->end() || to == guests_->end()) return;
     if (from->second.connection->address() != burst.peer) return;
+    const quic::Address there = to->second.connection->address();
+    if (there == burst.peer) return;  // guests who claim the relay's own address would have it busy for ever
     burst = from->second.allowance.take(burst);
-    burst.peer = to->second.connection->address();
+    burst.peer = there;
     if (!burst.bytes.empty()) port_->send(burst);  // what finds no room is lost, as anywhere on the way
 }
 

@@ -28,6 +28,7 @@ private:
 // A device that is here, under the name that others send to.
 struct Guest {
     std::shared_ptr<quic::Connection> connection;
+    quic::Address counted_at;  // whose customer has one place less
     Allowance allowance;
     std::shared_ptr<quic::Connection> newer{};  // of the same device, which has asked nothing there yet
 };

@@ -50,11 +50,15 @@ quic::RelayName Relay::name_of(const quic::Key& key) const {
     return name;
 }
 
-bool Relay::has_room_for(const Connection& guest) const {
-    const auto beside = std::ranges::count_if(*guests_, [&](const auto& entry) {
-        return quic::is_same_place(entry.second.connection->address(), guest.address());
-    });
-    return guests_->size() < limits_.devices && static_cast<std::size_t>(beside) < limits_.devices_an_address;
+bool Relay::has_room_at(const quic::Address& address) const {
+    const auto there = std::ranges::count_if(
+        *guests_, [&](const auto& entry) { return quic::is_same_place(entry.second.counted_at, address); });
+    return static_cast<std::size_t>(there) < limits_.devices_an_address;
+}
+
+void Relay::follow(Guest& guest) const {
+    const quic::Address& now = guest.connection->proved_address();
+    if (!quic::is_same_place(now, guest.counted_at) && has_room_at(now)) guest.counted_at = now;
 }
 
 async::Task<> Relay::run() {
@@ -92,10 +96,13 @@ async::Task<> Relay::host(std::shared_ptr<Connection> guest) {
         guests_->erase(old);
         connection->close(0, kComeAgain);
     }
-    if (!has_room_for(*guest)) co_return guest->close(0, "too many devices");
-    const Place place(*guests_, name, {guest, Allowance(limits_.bytes_a_second)});
+    const quic::Address from = guest->proved_address();
+    if (guests_->size() >= limits_.devices || !has_room_at(from))
+        co_return guest->close(0, "too many devices");
+    const Place place(*guests_, name, {guest, from, Allowance(limits_.bytes_a_second)});
     if (!question) question = co_await guest->accept(quic::Direction::Both);
     while (question) {
+        if (const auto self = guests_->find(name); self != guests_->end()) follow(self->second);
         co_await answer(*std::move(question));
         guest->renew_room();
         question = co_await guest->accept(quic::Direction::Both);

@@ -31,7 +31,12 @@ public:
 private:
     async::Task<> host(std::shared_ptr<quic::Connection> guest);
     async::Task<> answer(quic::Stream question);
-    bool has_room_for(const quic::Connection& guest) const;
+    bool has_room_at(const quic::Address& address) const;
+
+    // A guest that has moved goes on counting where it came from, or whoever has two addresses could always
+    // let in one more. Once it asks something where it is now, it counts there, if there is room: people who
+    // have gone home leave the office's places to others.
+    void follow(Guest& guest) const;
     quic::RelayName name_of(const quic::Key& key) const;
 
     const Limits limits_;

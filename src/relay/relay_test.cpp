@@ -430,6 +430,99 @@ TEST(Relay, TakesSoManyDevices) {
     async::Loop().run(crowd({.devices = 2}));
 }
 
+// Knows the relay, and does only what it is told.
+struct Customer {
+    Customer(Scene& scene, int its_number)
+        : number(its_number),
+          port(scene.network.join(number).port),
+          endpoint(seed(number), {.port = port}, quic::kRelayProtocol) {}
+
+    // Whether there was room.
+    Task<bool> come() {
+        relay = (co_await endpoint.dial(ed25519_public_key(seed(kRelay)), {MemoryNetwork::address(kRelay)}))
+                    .value();
+        co_await async::sleep(100ms);
+        co_return relay->is_open();
+    }
+
+    // What the relay calls it.
+    Task<quic::RelayName> ask() {
+        quic::RelayName name{};
+        auto question = co_await relay->open(Direction::Both);
+        co_await quic::write_all(*question, Bytes(endpoint.key().begin(), endpoint.key().end()));
+        question->finish();
+        co_await async::with_timeout(1s, quic::read_all(*question, name));
+        co_return name;
+    }
+
+    const int number;
+    const std::shared_ptr<quic::Port> port;
+    Endpoint endpoint;
+    std::shared_ptr<Connection> relay;
+};
+
+// Whoever has two addresses would fill the relay. And who has gone home keeps nobody out of the office.
+Task<> go_home() {
+    Scene scene({.devices_an_address = 1});
+    constexpr int kOffice = MemoryNetwork::kFirstWithV6;
+    Customer one(scene, kOffice + 1);
+    Customer other(scene, kOffice + 2);
+    Customer third(scene, kOffice + 3);
+    const auto move = [&](int from, int to) {
+        scene.network.move(from, to);
+        return async::sleep(1s);
+    };
+    EXPECT_TRUE(co_await one.come());
+    co_await move(one.number, 1);
+    EXPECT_FALSE(co_await other.come()) << "one has only moved";
+    co_await one.ask();
+    EXPECT_TRUE(co_await other.come()) << "one is at home";
+
+    // There is no room for the other one at his place, so he goes on counting at the office.
+    co_await move(1, 2);
+    co_await move(other.number, 1);
+    co_await other.ask();
+    EXPECT_FALSE(co_await third.come());
+    co_await one.ask();
+    co_await other.ask();
+    EXPECT_TRUE(co_await third.come());
+}
+
+TEST(Relay, CountsWhoMoves) {
+    run(go_home());
+}
+
+// They claim to be elsewhere, and hear nothing there.
+Task<> lie() {
+    Scene scene({.devices_an_address = 1});
+    Customer liar(scene, 1);
+    Customer victim(scene, 2);
+    EXPECT_TRUE(co_await liar.come());
+    scene.network.move(1, 2);
+    co_await liar.ask();
+    EXPECT_TRUE(co_await victim.come()) << "his place is taken";
+
+    // What is for somebody at the relay's own address would come back to it without end.
+    Customer loop(scene, 3);
+    EXPECT_TRUE(co_await loop.come());
+    const quic::RelayName own = co_await loop.ask();
+    scene.network.move(3, kRelay);
+    co_await async::sleep(50ms);
+    Bytes datagrams;
+    for (int i = 0; i < 100; ++i) {
+        quic::RelayHeader{.to = own, .from = own}.write(datagrams);
+        datagrams.push_back(0);
+    }
+    const std::size_t before = scene.network.sent();
+    loop.port->send({MemoryNetwork::address(kRelay), datagrams, quic::RelayHeader::kSize + 1});
+    co_await async::sleep(500ms);
+    EXPECT_LT(scene.network.sent() - before, 1'000);
+}
+
+TEST(Relay, IsNotFooledByFalseAddresses) {
+    run(lie());
+}
+
 Task<> whole_life() {
     Scene scene;
     const auto one = scene.join(1);
