@@ -56,9 +56,14 @@ bool Relay::has_room_at(const quic::Address& address) const {
     return static_cast<std::size_t>(there) < limits_.devices_an_address;
 }
 
-void Relay::follow(Guest& guest) const {
-    const quic::Address& now = guest.connection->proved_address();
-    if (!quic::is_same_place(now, guest.counted_at) && has_room_at(now)) guest.counted_at = now;
+bool Relay::make_room_at(const quic::Address& address) {
+    for (auto& [name, guest] : *guests_) {
+        const quic::Address& now = guest.connection->proved_address();
+        const bool has_left =
+            quic::is_same_place(guest.counted_at, address) && !quic::is_same_place(now, address);
+        if (has_left && has_room_at(now)) guest.counted_at = now;
+    }
+    return has_room_at(address);
 }
 
 async::Task<> Relay::run() {
@@ -97,12 +102,11 @@ async::Task<> Relay::host(std::shared_ptr<Connection> guest) {
         connection->close(0, kComeAgain);
     }
     const quic::Address from = guest->proved_address();
-    if (guests_->size() >= limits_.devices || !has_room_at(from))
+    if (guests_->size() >= limits_.devices || !make_room_at(from))
         co_return guest->close(0, "too many devices");
     const Place place(*guests_, name, {guest, from, Allowance(limits_.bytes_a_second)});
     if (!question) question = co_await guest->accept(quic::Direction::Both);
     while (question) {
-        if (const auto self = guests_->find(name); self != guests_->end()) follow(self->second);
         co_await answer(*std::move(question));
         guest->renew_room();
         question = co_await guest->accept(quic::Direction::Both);

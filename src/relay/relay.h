@@ -34,9 +34,9 @@ private:
     bool has_room_at(const quic::Address& address) const;
 
     // A guest that has moved goes on counting where it came from, or whoever has two addresses could always
-    // let in one more. Once it asks something where it is now, it counts there, if there is room: people who
-    // have gone home leave the office's places to others.
-    void follow(Guest& guest) const;
+    // let in one more. But it leaves its place to the next one there, if there is room for it where it is
+    // now: who has gone home keeps nobody out of the office.
+    bool make_room_at(const quic::Address& address);
     quic::RelayName name_of(const quic::Key& key) const;
 
     const Limits limits_;

@@ -432,10 +432,9 @@ TEST(Relay, TakesSoManyDevices) {
 
 // Knows the relay, and does only what it is told.
 struct Customer {
-    Customer(Scene& scene, int its_number)
-        : number(its_number),
-          port(scene.network.join(number).port),
-          endpoint(seed(number), {.port = port}, quic::kRelayProtocol) {}
+    Customer(Scene& scene, int device, int place)
+        : port(scene.network.join(place).port),
+          endpoint(seed(device), {.port = port}, quic::kRelayProtocol) {}
 
     // Whether there was room.
     Task<bool> come() {
@@ -455,55 +454,47 @@ struct Customer {
         co_return name;
     }
 
-    const int number;
     const std::shared_ptr<quic::Port> port;
     Endpoint endpoint;
     std::shared_ptr<Connection> relay;
 };
 
-// Whoever has two addresses would fill the relay. And who has gone home keeps nobody out of the office.
+// Who has gone home keeps nobody out of the office. But whoever has two addresses would fill the relay if
+// each of his devices made room for the next.
 Task<> go_home() {
     Scene scene({.devices_an_address = 1});
-    constexpr int kOffice = MemoryNetwork::kFirstWithV6;
-    Customer one(scene, kOffice + 1);
-    Customer other(scene, kOffice + 2);
-    Customer third(scene, kOffice + 3);
-    const auto move = [&](int from, int to) {
-        scene.network.move(from, to);
-        return async::sleep(1s);
-    };
+    constexpr int kOffice = 1;
+    constexpr int kHome = MemoryNetwork::kFirstWithV6;
+    Customer one(scene, 11, kOffice);
     EXPECT_TRUE(co_await one.come());
-    co_await move(one.number, 1);
-    EXPECT_FALSE(co_await other.come()) << "one has only moved";
-    co_await one.ask();
-    EXPECT_TRUE(co_await other.come()) << "one is at home";
-
-    // There is no room for the other one at his place, so he goes on counting at the office.
-    co_await move(1, 2);
-    co_await move(other.number, 1);
-    co_await other.ask();
+    scene.network.move(kOffice, kHome + 1);
+    co_await async::sleep(1s);
+    Customer other(scene, 12, kOffice);
+    EXPECT_TRUE(co_await other.come());
+    scene.network.move(kOffice, kHome + 2);
+    co_await async::sleep(1s);
+    Customer third(scene, 13, kOffice);
     EXPECT_FALSE(co_await third.come());
-    co_await one.ask();
-    co_await other.ask();
-    EXPECT_TRUE(co_await third.come());
+    EXPECT_TRUE(one.relay->is_open() && other.relay->is_open());
 }
 
-TEST(Relay, CountsWhoMoves) {
+TEST(Relay, CountsThoseWhoMove) {
     run(go_home());
 }
 
 // They claim to be elsewhere, and hear nothing there.
 Task<> lie() {
     Scene scene({.devices_an_address = 1});
-    Customer liar(scene, 1);
-    Customer victim(scene, 2);
+    const Customer victim(scene, 10, 2);
+    Customer liar(scene, 11, 1);
     EXPECT_TRUE(co_await liar.come());
     scene.network.move(1, 2);
-    co_await liar.ask();
-    EXPECT_TRUE(co_await victim.come()) << "his place is taken";
+    co_await async::sleep(50ms);
+    Customer next(scene, 12, 1);
+    EXPECT_FALSE(co_await next.come()) << "it was believed";
 
     // What is for somebody at the relay's own address would come back to it without end.
-    Customer loop(scene, 3);
+    Customer loop(scene, 13, 3);
     EXPECT_TRUE(co_await loop.come());
     const quic::RelayName own = co_await loop.ask();
     scene.network.move(3, kRelay);
