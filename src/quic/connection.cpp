@@ -15,7 +15,8 @@ constexpr std::uint64_t kWindow = 8 << 20;
 constexpr std::uint64_t kStreamWindow = 1 << 20;
 constexpr std::uint64_t kLargestStreamWindow = 8 << 20;  // where the reader keeps up with a long line
 constexpr std::uint64_t kStrangersWindow = 64 << 10;
-constexpr std::uint64_t kStreams = 100;  // open at the same time, in each direction
+constexpr std::size_t kStrangersMemory = 160 << 10;  // a handshake takes 32 KB, and what fills the window 72
+constexpr std::uint64_t kStreams = 100;              // open at the same time, in each direction
 constexpr Duration kHandshakeLimit = 10s;
 
 // Of one who claims to answer slowly. Nothing limits how many strangers do.
@@ -131,7 +132,7 @@ std::shared_ptr<Connection> Connection::accept(std::shared_ptr<Switchboard> swit
 
     check(ngtcp2_conn_server_new(&self->connection_, &first.header.scid, &own_id,
                                  PathTo(first.datagram.peer).get(), first.header.version, &callbacks(),
-                                 &settings, &parameters, nullptr, self.get()));
+                                 &settings, &parameters, self->memory_.functions(), self.get()));
     self->tls_->attach(self->connection_);
     self->switchboard_->add(own_id, *self);
     self->switchboard_->add(self->first_id_, *self);
@@ -196,7 +197,8 @@ void Connection::receive(const Burst& datagram) {
     });
     was_heard_ |= path_state(connection_).bytes_in_flight < in_flight;  // nobody tells of a PING
     if (std::exchange(was_heard_, false)) last_heard_ = time;
-    if (error != 0) fail(error);
+    if (error != 0) return fail(error);
+    if (!admitted_ && memory_.used() > kStrangersMemory) fail(NGTCP2_ERR_DROP_CONN);
 }
 
 async::Instant Connection::due() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "quic/memory.h"
 #include "quic/ngtcp2.h"
 #include "quic/port.h"
 #include "quic/question.h"
@@ -170,6 +171,7 @@ private:
 
     const std::shared_ptr<Switchboard> switchboard_;
     std::unique_ptr<Tls> tls_;
+    Memory memory_;                      // of a connection that the peer has dialled
     ngtcp2_conn* connection_ = nullptr;  // null once it is released
     ngtcp2_cid first_id_{};              // to which an accepted peer sent its first packet
     Key peer_{};

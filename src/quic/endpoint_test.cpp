@@ -287,8 +287,34 @@ Task<> hold_strangers() {
     EXPECT_TRUE(third);
 }
 
+// Single bytes with gaps between them take a hundred times their size.
+Task<> scatter_bytes() {
+    MemoryNetwork network;
+    const auto port = network.join(1).port;
+    const Address address = MemoryNetwork::address(2);
+    Endpoint target(seed(2), network.join(2), kProtocol);
+    Stranger stranger(1, target.key(), kProtocol);
+    stranger.dial();
+    co_await stranger.talk(*port, address, 100ms);
+    const auto accepted = co_await target.accept();
+    std::int64_t stream = -1;
+    EXPECT_EQ(ngtcp2_conn_open_bidi_stream(stranger.connection, &stream, nullptr), 0);
+    for (int at = 1; at < 8'000;) {
+        Bytes frames;  // STREAM, with an offset and one byte each
+        for (; frames.size() < 1'000; at += 2) {
+            const auto high = static_cast<std::uint8_t>(0x40 | at >> 8);
+            frames.insert(frames.end(), {0x0e, 0, high, static_cast<std::uint8_t>(at), 1, 0});
+        }
+        const ByteView packet = stranger.packet_of(frames, stream);
+        port->send({address, packet, packet.size()});
+        co_await stranger.talk(*port, address, 10ms);
+    }
+    EXPECT_FALSE(accepted->is_open());
+}
+
 TEST(Endpoint, StrangersHaveLittleRoom) {
     run(hold_strangers());
+    run(scatter_bytes());
 }
 
 // Many begin a handshake and vanish, or fail at once; somebody else still gets in.
