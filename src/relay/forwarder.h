@@ -28,7 +28,7 @@ private:
 // A device that is here, under the name that others send to.
 struct Guest {
     std::shared_ptr<quic::Connection> connection;
-    quic::Address counted_at;  // whose customer has one place less
+    quic::Address counted_at;  // where it takes one of a customer's places
     Allowance allowance;
     std::shared_ptr<quic::Connection> newer{};  // of the same device, which has asked nothing there yet
 };

@@ -57,13 +57,15 @@ bool Relay::has_room_at(const quic::Address& address) const {
 }
 
 bool Relay::make_room_at(const quic::Address& address) {
+    if (has_room_at(address)) return true;
     for (auto& [name, guest] : *guests_) {
         const quic::Address& now = guest.connection->proved_address();
-        const bool has_left =
-            quic::is_same_place(guest.counted_at, address) && !quic::is_same_place(now, address);
-        if (has_left && has_room_at(now)) guest.counted_at = now;
+        if (!quic::is_same_place(guest.counted_at, address) || quic::is_same_place(now, address)) continue;
+        if (!has_room_at(now)) continue;
+        guest.counted_at = now;
+        return true;
     }
-    return has_room_at(address);
+    return false;
 }
 
 async::Task<> Relay::run() {

@@ -34,9 +34,10 @@ private:
     bool has_room_at(const quic::Address& address) const;
 
     // A guest that has moved goes on counting where it came from, or whoever has two addresses could always
-    // let in one more. But it leaves its place to the next one there, if there is room for it where it is
+    // let in one more. But it leaves that place to the next one there, if there is room for it where it is
     // now: who has gone home keeps nobody out of the office.
     bool make_room_at(const quic::Address& address);
+
     quic::RelayName name_of(const quic::Key& key) const;
 
     const Limits limits_;
