@@ -132,7 +132,11 @@ async::Task<CloudResult<void>> FirebaseAuthSession::refresh_locked() {
     if (!refreshed || refreshed->user_id != session_->user.user_id) {
         log_refusal();
         const Removed removed = co_await drop_credentials();
-        if (removed && !*removed) co_return *removed;
+        if (removed && !*removed) {
+            log::warn("pelisto_cloud::auth", "Could not remove rejected Firebase credentials",
+                      {{"error", removed->error().debug_text()}});
+            co_return *removed;
+        }
         co_return std::unexpected(CloudFailure::InvalidRefreshToken);
     }
     const bool is_new = refreshed->tokens.refresh_token != session_->tokens.refresh_token;

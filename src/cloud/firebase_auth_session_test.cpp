@@ -199,7 +199,9 @@ Task<> meet_refusals() {
     co_await async::sleep(1h);
     test.store->broken = true;
     test.cloud.refuse("POST token", 400, "INVALID_REFRESH_TOKEN");
+    const LogCapture log;
     EXPECT_EQ(failure_of(co_await test.session->token(1)), "CredentialStorage");
+    EXPECT_TRUE(log.contains("Could not remove rejected Firebase credentials error=\"CredentialStorage\""));
     EXPECT_EQ(test.session->user().get(), std::nullopt);
 }
 
