@@ -7,10 +7,20 @@ namespace {
 
 using json::field;
 
+// Other programs may store what a person typed as it is. A blank too many is no reason to miss a computer.
+void tidy_custom_name(json::Value& object) {
+    const json::Value* stored = object.find("customName");
+    const auto* text = stored ? stored->as<std::string>() : nullptr;
+    if (!text) return;
+    const auto name = model::DeviceRecord::custom_name(*text);
+    if (name) object["customName"] = *name ? json::Value(**name) : json::Value();
+}
+
 template <class Record>
 CloudResult<Record> read_fields(const DocumentFields& fields) {
-    const auto object = documents::decode_fields(fields);
+    auto object = documents::decode_fields(fields);
     if (!object) return std::unexpected(object.error());
+    tidy_custom_name(*object);
     auto record = json::read_tree<Record>(*object);
     if (!record) return std::unexpected(CloudFailure::InvalidData);
     return *std::move(record);

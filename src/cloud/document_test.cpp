@@ -52,6 +52,23 @@ TEST(Document, GivesBackTheRecordThatWasStored) {
     EXPECT_EQ(stored(command).command("x")->fields, command);
 }
 
+TEST(Document, TidiesTheNamesThatPeopleGave) {
+    Document desk = stored(model::DeviceFields{.name = "Desk", .app_version = "1"});
+    Document mouse = stored(testing::mouse_of(1));
+    using Name = std::optional<std::string>;
+    for (const auto& [given, expected] :
+         {std::pair("Mine ", Name("Mine")), {"\n My desk\u00a0", "My desk"}, {" ", {}}, {"", {}}}) {
+        desk.fields["customName"] = mouse.fields["customName"] = documents::string(given);
+        const auto device = desk.device(device_id(1).text());
+        const auto battery = mouse.battery(accessory_id(1).text());
+        ASSERT_TRUE(device && battery) << '"' << given << '"';
+        EXPECT_EQ(device->fields.custom_name, expected);
+        EXPECT_EQ(battery->fields.custom_name, expected);
+    }
+    desk.fields["customName"] = documents::string(std::string(65, 'x'));
+    EXPECT_EQ(failure_of(desk.device(device_id(1).text())), "InvalidData");
+}
+
 TEST(Document, RefusesWhatBreaksARule) {
     Document device = stored(model::DeviceFields{.name = "Desk", .app_version = "1"});
     EXPECT_EQ(failure_of(device.device(std::string(31, 'a'))), "InvalidData");
