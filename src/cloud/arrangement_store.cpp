@@ -32,11 +32,13 @@ bool ends_session(const CloudFailure& failed) {
     return failed == CloudFailure::Unauthorized || failed == CloudFailure::InvalidRefreshToken;
 }
 
-// Whether the service has said no to the edits, so that they may never get through. Whatever else fails may
-// be over with the next try: a busy or garbled answer, a concurrent change, a locked keyring.
+// Whether the edits may never get through: the service has said no to them, or what it has stored is no map.
+// Whatever else fails may be over with the next try: a busy or garbled answer, a concurrent change, a locked
+// keyring.
 bool is_refusal(const CloudFailure& failed) {
     return failed == CloudFailure::RuleDenied || failed == CloudFailure::NotFound ||
-           failed == CloudFailure::Unexpected || failed.kind == CloudFailure::InvalidInput;
+           failed == CloudFailure::InvalidData || failed == CloudFailure::Unexpected ||
+           failed.kind == CloudFailure::InvalidInput;
 }
 
 }  // namespace

@@ -181,6 +181,70 @@ TEST(ArrangementStore, KeepsEditsThatNobodyRefused) {
     play(fail_to_send());
 }
 
+Task<> edit_what_is_no_map() {
+    Ada ada;
+    co_await ada.fleet.start(3);
+    const auto store = co_await ada.open();
+    ada.fleet.put_fields("arrangement/current", {{"schema", documents::string("new")}});
+    EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 0}}}));
+    const LogCapture log;
+    EXPECT_EQ(failure_of(co_await store->sync_now()), "InvalidData");
+    EXPECT_EQ(store->view().pending.size(), 1);
+    co_await async::sleep(1min);
+    EXPECT_EQ(failure_of(co_await store->sync_now()), "InvalidData");
+    EXPECT_TRUE(log.contains("Dropped arrangement changes the service refused error=\"InvalidData\""));
+    EXPECT_EQ(store->view().status, Diverged);
+}
+
+TEST(ArrangementStore, DropsEditsOfAMapThatCannotBeRead) {
+    play(edit_what_is_no_map());
+}
+
+// Whoever asks such a store can't tell from its answer whether it is in trouble.
+Task<> edit_where_commits_are_answered_by_nothing() {
+    Ada ada;
+    co_await ada.fleet.start(3);
+    const auto store = co_await ada.open();
+    ada.cloud.reword = [](const small_cloud::Request& request, small_cloud::Response& response) {
+        if (request.name == kCommit) response.body = "{}";
+    };
+    for (const ArrangementOp& op : {ArrangementOp(Place{kPhone, {0, 0}}), ArrangementOp(Unplace{kPhone}),
+                                    ArrangementOp(Place{kDesk, {1, 0}})}) {
+        EXPECT_TRUE(co_await store->edit({op}));
+        EXPECT_TRUE(co_await store->sync_now());
+        EXPECT_EQ(store->view().status, Synced);
+    }
+
+    EXPECT_TRUE(co_await store->edit({Place{kPhone, {0, 0}}}));
+    ada.cloud.between = [](const small_cloud::Request& request) {
+        const bool is_lost = request.name == kCommit;
+        return is_lost ? std::optional(small_cloud::Response{.body = "{}"}) : std::nullopt;
+    };
+    for (int minute = 0; minute < 5; ++minute) {
+        EXPECT_EQ(failure_of(co_await store->sync_now()), "NetworkUnavailable");
+        co_await async::sleep(1min);
+    }
+    ada.cloud.between = nullptr;
+    EXPECT_TRUE(co_await store->sync_now());
+    EXPECT_EQ(ada.stored(), (Tiles{{kPhone, {0, 0}}, {kDesk, {1, 0}}}));
+
+    // Another device changes the map before anybody has looked.
+    EXPECT_TRUE(co_await store->edit({Place{kPhone, {2, 0}}}));
+    ada.cloud.reword = [&](const small_cloud::Request& request, small_cloud::Response& response) {
+        if (request.name != kCommit) return;
+        response.body = "{}";
+        ada.store({{kPhone, {2, 0}}, {kWatch, {3, 0}}});
+    };
+    EXPECT_EQ(failure_of(co_await store->sync_now()), "NetworkUnavailable");
+    EXPECT_TRUE(co_await store->sync_now());
+    EXPECT_EQ(ada.stored(), (Tiles{{kPhone, {2, 0}}, {kWatch, {3, 0}}}));
+    EXPECT_THAT(store->view().pending, IsEmpty());
+}
+
+TEST(ArrangementStore, LooksWhetherEditsWereStored) {
+    play(edit_where_commits_are_answered_by_nothing());
+}
+
 Task<> miss_the_map() {
     Ada ada;
     co_await ada.fleet.start(3);

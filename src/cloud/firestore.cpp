@@ -1,6 +1,7 @@
 #include "cloud/firestore.h"
 
 #include "base/log.h"
+#include "base/text.h"
 
 #include <algorithm>
 #include <chrono>
@@ -49,6 +50,35 @@ bool is_read(const HttpRequest& request) {
     const std::string url = request.url.text();
     return request.method == HttpRequest::Method::Get || url.ends_with(":batchGet") ||
            url.ends_with(":runQuery");
+}
+
+// With its success all has been said of such a request, and not every store adds a word.
+bool may_be_answered_by_nothing(const HttpRequest& request) {
+    const std::string url = request.url.text();
+    return url.ends_with(":commit") || url.ends_with(":rollback");
+}
+
+bool is_success_without_words(const HttpResponse& answer) {
+    return answer.complete && answer.status >= 200 && answer.status <= 299 && trim(answer.body).empty();
+}
+
+// Whether a document is as a write leaves it, as far as the write tells.
+bool shows(const std::optional<Document>& found, const json::Value& write) {
+    const json::Value* update = write.find("update");
+    if (!update || !found) return !update && !found;
+    const auto written = json::read_tree<Document>(*update);
+    if (!written) return false;
+    DocumentFields fields = found->fields;
+    if (write.find("updateMask")) {
+        std::erase_if(fields, [&](const auto& field) { return !written->fields.contains(field.first); });
+    }
+    const json::Value* transforms = write.find("updateTransforms");
+    if (transforms) {
+        for (const json::Value& transform : *transforms->as<json::Value::Array>()) {
+            fields.erase(*transform.find("fieldPath")->as<std::string>());
+        }
+    }
+    return documents::say_the_same(fields, written->fields);
 }
 
 // The one answer to a read in a transaction.
@@ -178,7 +208,10 @@ async::Task<CloudResult<HttpResponse>> Firestore::ask_with(std::string id_token,
 
 async::Task<CloudResult<HttpResponse>> Firestore::ask_once(HttpRequest request) const {
     const async::Instant asked = async::MonoClock::now();
+    const bool may_be_nothing = may_be_answered_by_nothing(request);
     auto answer = co_await session_->http().send(std::move(request));
+    // Perhaps of a stranger all the same, whose clock is none of ours.
+    if (answer && may_be_nothing && is_success_without_words(*answer)) co_return HttpResponse{200, "{}"};
     if (answer && is_of_a_stranger(*answer)) co_return std::unexpected(CloudFailure::NetworkUnavailable);
     answer = checked(std::move(answer), ErrorForm::DocumentStore);
     if (answer && answer->date) session_->clock().hear(*answer->date, asked);
@@ -360,7 +393,25 @@ async::Task<CloudResult<void>> Firestore::commit_writes(std::uint64_t epoch, jso
         co_return std::unexpected(CloudFailure::NetworkUnavailable);
     }
     if (!done) co_return std::unexpected(done.error());
-    if (!done->find("commitTime")) co_return std::unexpected(CloudFailure::InvalidData);
+    if (done->find("commitTime")) co_return CloudResult<void>();
+    co_return co_await confirm(epoch, body.find("writes")->as<json::Value::Array>()->front());
+}
+
+async::Task<CloudResult<void>> Firestore::confirm(std::uint64_t epoch, const json::Value& write) const {
+    const json::Value* update = write.find("update");
+    const json::Value* name = update ? update->find("name") : write.find("delete");
+    const auto* resource_name = name ? name->as<std::string>() : nullptr;
+    if (!resource_name) co_return std::unexpected(CloudFailure::Unexpected);
+    const auto found = co_await get(epoch, resource_name->substr(resource("").size()));
+    if (!found) co_return std::unexpected(found.error());
+    bool is_stored = shows(*found, write);
+    if (is_stored && !*found) {
+        // One in trouble finds nothing at all, but whoever deletes something has a device.
+        const auto devices = co_await list(epoch, collection("devices"));
+        if (!devices) co_return std::unexpected(devices.error());
+        is_stored = !devices->empty();
+    }
+    if (!is_stored) co_return std::unexpected(trouble(CloudFailure::InvalidData));
     co_return CloudResult<void>();
 }
 

@@ -307,6 +307,7 @@ Task<> list_documents(TestFleet& fleet) {
         {{R"({"documents":[1],"nextPageToken":"a"})", R"([])"}, "NetworkUnavailable"},
         {{R"({"documents":{}})"}, "NetworkUnavailable"},
         {{R"({"nextPageToken":5})"}, "NetworkUnavailable"},
+        {{""}, "NetworkUnavailable"},
     };
     for (const Case& each : cases) {
         for (const std::string& page : each.pages) fleet.cloud().respond(request, {.body = page});
@@ -363,6 +364,14 @@ Task<> write_documents(TestFleet& fleet) {
     EXPECT_EQ(failure_of(co_await store.commit(epoch, some, "t")), "Unexpected") << "no such transaction";
     EXPECT_EQ(fleet.cloud().take_log().back().body,
               R"({"transaction":"t","writes":[)" + written + R"(,"updateMask":{"fieldPaths":["a","b"]}}]})");
+
+    fleet.cloud().documents.ahead = std::chrono::hours(3);
+    fleet.cloud().between = [](const small_cloud::Request&) {
+        return std::optional(small_cloud::Response());
+    };
+    EXPECT_EQ(failure_of(co_await store.commit(epoch, some)), "NetworkUnavailable");
+    EXPECT_EQ(fleet.session().clock().now(), async::utc_now()) << "a stranger's clock";
+    fleet.cloud().between = nullptr;
 
     const LogCapture log;
     fleet.cloud().refuse("POST documents:rollback", 503, "UNAVAILABLE");

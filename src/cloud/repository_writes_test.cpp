@@ -1,6 +1,7 @@
 #include "cloud/repository_writes.h"
 
 #include "base/testing.h"
+#include "cloud/repository_commands.h"
 #include "cloud/repository_reads.h"
 #include "cloud/repository_testing.h"
 #include "model/ids_testing.h"
@@ -312,7 +313,7 @@ Task<> revoke(TestFleet& fleet) {
               BatteryFields{.reporter = device_id(1), .name = "Desk", .components = {{.level_percent = 50}}});
     EXPECT_EQ(failure_of(co_await revoke_device(repository, device_id(3))), "NotFound");
     fleet.cloud().respond(kCommit, {.body = "{}"});
-    EXPECT_EQ(failure_of(co_await revoke_device(repository, device_id(2))), "InvalidData");
+    EXPECT_EQ(failure_of(co_await revoke_device(repository, device_id(2))), "NetworkUnavailable");
     EXPECT_TRUE(co_await revoke_device(repository, device_id(2)));
     EXPECT_THAT(fleet.stored("devices/" + model::digits(2)), HasSubstr(R"("revoked":{"booleanValue":true})"));
 
@@ -333,6 +334,60 @@ Task<> revoke(TestFleet& fleet) {
 
 TEST(RepositoryWrites, RevokeADeviceWithTheBatteriesThatItReports) {
     play(revoke);
+}
+
+// ---- Whether it was stored ----
+
+template <Task<> (*Test)(TestFleet& fleet)>
+Task<> write_without_an_answer(TestFleet& fleet) {
+    fleet.cloud().reword = [is_empty = true](const small_cloud::Request& request,
+                                             small_cloud::Response& response) mutable {
+        if (request.name != kCommit || response.status != 200) return;
+        response.body = std::exchange(is_empty, !is_empty) ? "" : "{}";
+    };
+    return Test(fleet);
+}
+
+TEST(RepositoryWrites, NeedNoWordOfTheStore) {
+    play(write_without_an_answer<register_a_device>);
+    play(write_without_an_answer<send_heartbeats>);
+    play(write_without_an_answer<set_single_fields>);
+    play(write_without_an_answer<publish_readings>);
+    play(write_without_an_answer<delete_a_battery>);
+}
+
+// A store in trouble, which says something else to whoever looks after the commit.
+Task<> write_in_vain(TestFleet& fleet) {
+    const FirestoreFleetRepository repository = fleet.device(1);
+    const model::CommandFields command{
+        .from = device_id(2), .to = device_id(1), .expire_at = Timestamp() + 1min};
+    fleet.put("commands/x", command);
+    fleet.put(kMouse, mouse(1, {}).fields);
+    for (const char* to_commit : {"", "{}"}) {
+        for (const auto& [status, body] : {std::pair(200, ""), {200, "{}"}, {404, ""}, {404, "{}"}}) {
+            bool is_committed = false;
+            fleet.cloud().between = [&](const small_cloud::Request& request) {
+                is_committed |= request.name == kCommit;
+                if (request.name == kCommit) return std::optional(small_cloud::Response{.body = to_commit});
+                if (!is_committed) return std::optional<small_cloud::Response>();
+                const bool is_list = request.name.ends_with("/devices");
+                return std::optional(small_cloud::Response{is_list ? 200 : status, body});
+            };
+            const auto renamed = co_await rename_device(repository, accessory_id(1), "Rat");
+            is_committed = false;
+            const auto deleted = co_await delete_command(repository, "x");
+            EXPECT_EQ(failure_of(renamed), "NetworkUnavailable") << to_commit << ' ' << status << body;
+            EXPECT_EQ(failure_of(deleted), "NetworkUnavailable") << to_commit << ' ' << status << body;
+        }
+    }
+    fleet.cloud().between = nullptr;
+    EXPECT_TRUE(co_await rename_device(repository, accessory_id(1), "Rat"));
+    EXPECT_TRUE(co_await delete_command(repository, "x"));
+    EXPECT_EQ(fleet.stored("commands/x"), "");
+}
+
+TEST(RepositoryWrites, BelieveNoStoreInTrouble) {
+    play(write_in_vain);
 }
 
 }  // namespace

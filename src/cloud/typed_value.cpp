@@ -159,6 +159,28 @@ CloudResult<json::Value> decode_value(const json::Value& value, Scope scope, boo
     return std::unexpected(CloudFailure::InvalidData);
 }
 
+// ---- What they mean ----
+
+bool is_empty(const json::Value& value) {
+    const auto* items = value.as<json::Value::Array>();
+    const auto* members = value.as<json::Value::Object>();
+    return value.is_null() || (items && items->empty()) || (members && members->empty());
+}
+
+// The bare value with whole seconds for each time, and without the members that say nothing.
+json::Value gist_of(json::Value value) {
+    if (const auto* text = value.as<std::string>()) {
+        const auto time = Timestamp::parse(*text);
+        if (time) return time->unix_seconds();
+    } else if (auto* items = value.as<json::Value::Array>()) {
+        for (json::Value& item : *items) item = gist_of(std::move(item));
+    } else if (auto* members = value.as<json::Value::Object>()) {
+        for (json::Value::Member& member : *members) member.value = gist_of(std::move(member.value));
+        std::erase_if(*members, [](const json::Value::Member& member) { return is_empty(member.value); });
+    }
+    return value;
+}
+
 }  // namespace
 
 json::Value string(std::string_view text) {
@@ -199,6 +221,12 @@ CloudResult<json::Value> decode_fields(const DocumentFields& fields) {
 
 CloudResult<json::Value> decode_value(const json::Value& typed, bool is_timestamp) {
     return decode_value(typed, Scope::Nested, is_timestamp);
+}
+
+bool say_the_same(const DocumentFields& one, const DocumentFields& other) {
+    auto first = decode_fields(one);
+    auto second = decode_fields(other);
+    return first && second && gist_of(*std::move(first)) == gist_of(*std::move(second));
 }
 
 }  // namespace pelisto::cloud::documents

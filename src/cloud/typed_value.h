@@ -33,6 +33,10 @@ CloudResult<json::Value> decode_fields(const DocumentFields& fields);
 // A value by itself, which stands in no document.
 CloudResult<json::Value> decode_value(const json::Value& typed, bool is_timestamp = false);
 
+// Whether they mean the same, however a store writes that: it may leave out what is empty, and keep no
+// fractions of a second.
+bool say_the_same(const DocumentFields& one, const DocumentFields& other);
+
 // All fields of a record, whose own rules are looked at first.
 template <class Record>
 CloudResult<DocumentFields> encode(const Record& record) {

@@ -89,5 +89,23 @@ TEST(TypedValue, ReadsOnlyWhatFits) {
     }
 }
 
+TEST(TypedValue, MeansTheSameHoweverItIsWritten) {
+    const auto fields = [](std::string_view text) { return json::read_text<DocumentFields>(text).value(); };
+    const DocumentFields written = fields(
+        R"({"capabilities":{"arrayValue":{"values":[]}},"createdAt":{"timestampValue":"2025-03-01T10:00:00.250000Z"},)"
+        R"("customName":{"nullValue":null},"tiles":{"mapValue":{"fields":{"x":{"integerValue":"2"},)"
+        R"("y":{"integerValue":"3"}}}}})");
+    const std::string tiles =
+        R"(,"tiles":{"mapValue":{"fields":{"y":{"integerValue":3},"x":{"integerValue":"2"}}}}})";
+    for (const char* time : {"10:00:00.250Z", "10:00:00.250000000Z", "10:00:00Z", "12:00:00.25+02:00"}) {
+        const std::string start =
+            R"({"createdAt":{"timestampValue":"2025-03-01T)" + std::string(time) + "\"}";
+        EXPECT_TRUE(say_the_same(fields(start + tiles), written)) << time;
+        EXPECT_FALSE(say_the_same(fields(start + "}"), written));
+    }
+    EXPECT_FALSE(
+        say_the_same(fields(R"({"createdAt":{"timestampValue":"2025-03-01T10:00:01Z"})" + tiles), written));
+}
+
 }  // namespace
 }  // namespace pelisto::cloud::documents

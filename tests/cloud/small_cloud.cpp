@@ -45,6 +45,7 @@ async::Task<std::optional<Response>> SmallCloud::ask(Request request) {
     const Service service = streams ? Service::DocumentStreams : place->service;
     Script script = next_script(request.name);
     Response response = script.instead ? script.instead(service) : carry_out(service, operation, request);
+    if (reword && !script.instead) reword(request, response);
     if (script.held) {
         script.held->first.send({});
         co_await script.held->second;

@@ -52,6 +52,9 @@ public:
     // What stands in between, such as a proxy: answers a request in the cloud's place, or lets it pass.
     std::function<std::optional<Response>(const Request& request)> between;
 
+    // Words what was carried out as another cloud would.
+    std::function<void(const Request& request, Response& response)> reword;
+
     // What happens to the next request of a name. Several for one name are for as many requests, in order.
     void respond(std::string name, Response response);  // in place of carrying it out
     void refuse(const std::string& name, int status, const std::string& word,
