@@ -81,6 +81,13 @@ bool shows(const std::optional<Document>& found, const json::Value& write) {
     return documents::say_the_same(fields, written->fields);
 }
 
+// Whether a document isn't the version any more on which a write rests.
+bool has_changed(const Document& found, const json::Value& write) {
+    const json::Value* expected = write.find("currentDocument");
+    const json::Value* version = expected ? expected->find("updateTime") : nullptr;
+    return version && found.updated && *version != json::Value(*found.updated);
+}
+
 // The one answer to a read in a transaction.
 CloudResult<std::optional<Document>> read_batch(const json::Value& answer, const std::string& resource) {
     const auto* answers = answer.as<json::Value::Array>();
@@ -411,8 +418,10 @@ async::Task<CloudResult<void>> Firestore::confirm(std::uint64_t epoch, const jso
         if (!devices) co_return std::unexpected(devices.error());
         is_stored = !devices->empty();
     }
-    if (!is_stored) co_return std::unexpected(trouble(CloudFailure::InvalidData));
-    co_return CloudResult<void>();
+    if (is_stored) co_return CloudResult<void>();
+    // Perhaps it was stored, and somebody else has been there since.
+    if (*found && has_changed(**found, write)) co_return std::unexpected(CloudFailure::Conflict);
+    co_return std::unexpected(trouble(CloudFailure::InvalidData));
 }
 
 async::Task<> Firestore::rollback(std::uint64_t epoch, std::string transaction) const {
