@@ -74,6 +74,7 @@ private:
     async::Task<CloudResult<HttpResponse>> ask_with(std::string id_token, HttpRequest request) const;
     async::Task<CloudResult<HttpResponse>> ask_once(HttpRequest request) const;
     async::Task<CloudResult<void>> probe(std::string id_token, int number_before) const;
+
     // Reads what a commit has written first. Some stores say no more to a commit than "{}", or nothing at
     // all. One in trouble says so, too, and has stored nothing: it is away.
     async::Task<CloudResult<void>> confirm(std::uint64_t epoch, const json::Value& write) const;
