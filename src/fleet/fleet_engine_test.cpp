@@ -543,34 +543,70 @@ TEST(FleetEngine, DoesWhatItIsAskedFor) {
     cloud::testing::play(edit);
 }
 
-Task<> revoke(TestFleet& fleet) {
+std::optional<small_cloud::Response> give_no_lists(const small_cloud::Request& request) {
+    const bool is_hit = request.name.ends_with("/devices") || request.name.ends_with("/batteries");
+    return is_hit ? std::optional(small_cloud::Response{.status = 503}) : std::nullopt;
+}
+
+const std::string kDeviceList = "GET documents/apps/pelisto/users/ada/devices";
+
+Task<> edit_without_lists(TestFleet& fleet) {
     for (const int other : {3, 4}) {
         fleet.put("devices/" + model::digits(other),
                   model::DeviceFields{.name = "Tablet", .app_version = "1"});
     }
+    const model::SourceId mouse = model::accessory_id(7);
+    fleet.put("batteries/" + std::string(mouse.text()), cloud::testing::mouse_of(2));
     Desk desk(fleet);
     co_await desk.start();
     co_await async::sleep(5s);
-    EXPECT_EQ(desk.handle->view.get().devices.size(), 4);
+    const auto shown = [&]() -> const FleetView& { return desk.handle->view.get(); };
+    EXPECT_EQ(shown().devices.size(), 4);
     {
         fleet.put("devices/" + model::digits(3), model::DeviceFields{.name = "Yeni", .app_version = "1"});
-        auto earlier = fleet.cloud().hold("GET documents/apps/pelisto/users/ada/devices");
+        auto earlier = fleet.cloud().hold(kDeviceList);
         co_await earlier.arrived;
         EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RevokeDevice(device_id(4))));
     }
     co_await async::sleep(1s);
-    EXPECT_EQ(desk.handle->view.get().devices.size(), 3) << "whatever was read before";
-    fleet.cloud().between = [](const small_cloud::Request& request) {
-        const bool is_hit = request.name.ends_with("/devices");
-        return is_hit ? std::optional(small_cloud::Response{.status = 503}) : std::nullopt;
-    };
+    EXPECT_EQ(shown().devices.size(), 3) << "whatever was read before";
+
+    fleet.cloud().between = give_no_lists;
+    EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RenameDevice(device_id(2), " Cep ")));
+    EXPECT_EQ(shown().device(device_id(2))->record.display_name(), "Cep");
+    EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RenameAccessory(mouse, "Minik")));
+    EXPECT_EQ(shown().batteries.at(0).source.fields.custom_name, "Minik");
     for (const int lost : {2, 3}) {
         EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RevokeDevice(device_id(lost))));
-        EXPECT_EQ(desk.handle->view.get().devices.size(), 4 - lost);
+        EXPECT_EQ(shown().devices.size(), 4 - lost);
     }
 }
-TEST(FleetEngine, PutsADeviceOutAtOnceWhereTheListCannotBeRead) {
-    cloud::testing::play(revoke);
+TEST(FleetEngine, ShowsAnEditAtOnceWhereTheListsCannotBeRead) {
+    cloud::testing::play(edit_without_lists);
+}
+
+// From what it remembers, the person may edit the fleet before the cloud has answered.
+Task<> edit_while_it_registers(TestFleet& fleet) {
+    fleet.put("devices/" + model::digits(3), model::DeviceFields{.name = "Tablet", .app_version = "1"});
+    Desk desk(fleet);
+    co_await InventoryCache(desk.folder.path()).store("ada", *co_await cloud::list_devices(fleet.device(2)));
+    fleet.cloud().hold(kDeviceList);  // the first isn't held back, but the one after its record is written
+    auto last = fleet.cloud().hold(kDeviceList);
+    co_await desk.start();
+    co_await last.arrived;
+    EXPECT_TRUE(co_await desk.handle->edit(fleet_edit::RevokeDevice(device_id(3))));
+    fleet.cloud().between = give_no_lists;
+    last.release.send({});
+    co_await async::sleep(1min);
+    EXPECT_FALSE(desk.handle->view.get().device(device_id(3))) << "not even from an older list";
+
+    fleet.put("devices/" + model::digits(3), model::DeviceFields{.name = "Tablet", .app_version = "1"});
+    fleet.cloud().between = nullptr;
+    co_await async::sleep(1min);
+    EXPECT_TRUE(desk.handle->view.get().device(device_id(3))) << "let in again";
+}
+TEST(FleetEngine, KeepsOutWhomItRevokesWhileItRegisters) {
+    cloud::testing::play(edit_while_it_registers);
 }
 
 Task<> be_revoked(TestFleet& fleet) {

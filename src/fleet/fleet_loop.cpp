@@ -110,7 +110,7 @@ public:
     Task<EngineError> run(async::Receiver<Event> events);
 
 private:
-    void follow();
+    void start_over();
 
     // ---- What one event comes to ----
     Task<Ended> registered(EngineResult<Devices> devices);
@@ -121,6 +121,7 @@ private:
     Task<Ended> handle(event::Ring request);
     Task<Ended> handle(CommandRequest request);
     Task<cloud::CloudResult<void>> apply(FleetEdit edit) const;
+    Task<> take_over(const FleetEdit& edit);
     Task<> refresh();
     void read(std::optional<EngineResult<std::vector<model::BatteryComponent>>> reading);
     void read(std::optional<EngineResult<std::vector<AccessoryReading>>> reading);
@@ -148,6 +149,7 @@ private:
     LocalReadings<AccessoryReading> accessories_;
     std::vector<event::Done> waiting_;  // for everything to be written
 
+    Task<EngineResult<Devices>> registration_;
     std::optional<cloud::ListStream<DeviceRecord>> devices_;
     std::optional<cloud::ListStream<model::BatterySource>> batteries_;
     std::optional<cloud::ListStream<model::BatteryAlert>> alerts_;
@@ -163,15 +165,15 @@ private:
     async::TaskSet<> deletions_;  // of the batteries of revoked devices
 };
 
-// Lists start over with what is stored now.
-void FleetLoop::follow() {
+// With what is stored now: a list that is being read may be older than an edit.
+void FleetLoop::start_over() {
+    if (!is_registered_) registration_ = register_device(account_);
     devices_.emplace(cloud::devices(account_.repository));
     batteries_.emplace(cloud::batteries(account_.repository));
     alerts_.emplace(cloud::alerts(account_.repository));
 }
 
 Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
-    auto registration = register_device(account_);
     async::WatchReader<std::optional<Interaction>> interaction = workplace_.last_interaction->subscribe();
     auto back = account_.comeback.subscribe();
     bool is_asked = true;
@@ -179,12 +181,12 @@ Task<EngineError> FleetLoop::run(async::Receiver<Event> events) {
     bool batteries_away = false;
     bool alerts_away = false;
     async::Interval tick(account_.offline ? kReaderPause : seconds(1));
-    follow();
+    start_over();
     own_battery_.open_if_due();
     accessories_.open_if_due();
     for (;;) {
         Ended ended = co_await async::first_of_fair<Ended>(
-            on(when(!account_.offline, registration),
+            on(when(!account_.offline, registration_),
                [this](auto devices) { return registered(std::move(devices)); }),
             on(when(is_registered_, devices_->next()),
                [&](auto list) { return devices_changed(snapshot(std::move(list), devices_away)); }),
@@ -272,21 +274,15 @@ Task<Ended> FleetLoop::handle(event::Edit request) {
         request.done.send(std::unexpected(EngineError(edited.error())));
         co_return Ended();
     }
-    if (const auto* deleted = std::get_if<fleet_edit::DeleteAccessory>(&request.edit)) {
-        publications_.remove(deleted->source);
-    }
+    co_await take_over(request.edit);
     if (const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&request.edit)) {
-        // It is out at once, whenever the list can be read again. And the next start knows it, too.
-        Devices devices = shown_.get();
-        for (DeviceRecord& each : devices) each.fields.revoked |= each.id == revoked->device;
-        co_await apply_inventory(std::move(devices), false);
         Task<> deletion = cloud::delete_batteries_of(account_.repository, revoked->device);
         if (revoked->device == account_.local.id) {
             request.done.send({});
             co_await async::with_timeout(kFarewell, std::move(deletion));  // before the sign-in goes, too
             co_return EngineError(EngineError::LocalIdentityRevoked());
         }
-        follow();  // what is being read may still have it
+        start_over();
         if (!revoked->keeps_batteries) deletions_.spawn(std::move(deletion));
     } else {
         co_await refresh();
@@ -312,9 +308,28 @@ Task<cloud::CloudResult<void>> FleetLoop::apply(FleetEdit edit) const {
     co_return cloud::CloudResult<void>();
 }
 
-// Whoever has edited the fleet sees it at once. The edit is done, whatever comes of this.
+// An edit that is stored holds here at once, whenever the lists can be read again. And the next start knows
+// it, too.
+Task<> FleetLoop::take_over(const FleetEdit& edit) {
+    const auto tidy = [](const std::optional<std::string>& name) { return *DeviceRecord::custom_name(name); };
+    Devices devices = shown_.get();
+    if (const auto* device = std::get_if<fleet_edit::RenameDevice>(&edit)) {
+        for (DeviceRecord& each : devices) {
+            if (each.id == device->device) each.fields.custom_name = tidy(device->name);
+        }
+    } else if (const auto* accessory = std::get_if<fleet_edit::RenameAccessory>(&edit)) {
+        publications_.rename(accessory->source, tidy(accessory->name));
+    } else if (const auto* revoked = std::get_if<fleet_edit::RevokeDevice>(&edit)) {
+        for (DeviceRecord& each : devices) each.fields.revoked |= each.id == revoked->device;
+    } else {
+        publications_.remove(std::get<fleet_edit::DeleteAccessory>(edit).source);
+    }
+    co_await apply_inventory(std::move(devices), false);
+}
+
+// Whoever has edited the fleet sees what others have changed since. The edit is done, whatever comes of this.
 Task<> FleetLoop::refresh() {
-    follow();
+    start_over();
     auto [devices, batteries, alerts] = co_await async::join(cloud::list_devices(account_.repository),
                                                              cloud::list_batteries(account_.repository),
                                                              cloud::list_alerts(account_.repository));

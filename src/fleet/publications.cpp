@@ -157,6 +157,11 @@ Task<EngineResult<void>> Publications::append_history(SourceId source, Timestamp
     co_return EngineResult<void>();
 }
 
+void Publications::rename(const SourceId& source, const std::optional<std::string>& name) {
+    const auto known = std::ranges::find(batteries, source, &BatterySource::id);
+    if (known != batteries.end()) known->fields.custom_name = name;
+}
+
 void Publications::remove(const SourceId& source) {
     pending_.erase(source);
     published_.erase(source);

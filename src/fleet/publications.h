@@ -52,7 +52,8 @@ public:
     // stored one is dropped, which is no failure.
     async::Task<engine::EngineResult<void>> publish(model::BatterySource reading, Timestamp now);
 
-    // Forgets a source that was deleted.
+    // What a person has done to a source, and the store knows.
+    void rename(const model::SourceId& source, const std::optional<std::string>& name);
     void remove(const model::SourceId& source);
 
     // ---- Alerts ----
