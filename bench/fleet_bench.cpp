@@ -19,14 +19,15 @@ void quiet_turn_of_the_fleet(benchmark::State& state) {
     fleet::Publications publications(account.context, {});
     publications.batteries = household.batteries;
     publications.seed_alert_baseline();
+    fleet::WriteBackoff writes;
     async::Loop loop(async::Loop::Time::Virtual);
     fleet::FleetView shown;
     for (auto _ : state) {
         fleet::FleetView view = fleet::fleet_view(household.devices, publications.batteries, kNow);
         if (view != shown) shown = std::move(view);
-        loop.run([](fleet::Publications& its_publications) -> async::Task<> {
-            co_await its_publications.reconcile(kNow);
-        }(publications));
+        loop.run([](fleet::Publications& its_publications, fleet::WriteBackoff& its_writes) -> async::Task<> {
+            co_await its_publications.reconcile(its_writes, kNow);
+        }(publications, writes));
     }
 }
 BENCHMARK(quiet_turn_of_the_fleet)->ArgName("devices")->Arg(200)->Unit(benchmark::kMillisecond);

@@ -451,7 +451,7 @@ Task<EngineResult<void>> FleetLoop::write_batteries(Timestamp now, bool forced) 
 }
 
 Task<> FleetLoop::keep_alerts(Timestamp now) {
-    co_await writes_.run("battery-alerts", false, publications_.reconcile(now));
+    co_await publications_.reconcile(writes_, now);
     if (!workplace_.ports.alerts || !shows_alerts(now)) co_return;
     co_await writes_.run("alert-claim", false, publications_.show(workplace_.ports.alerts, now));
 }

@@ -194,12 +194,14 @@ void Publications::seed_alert_baseline() {
     }
 }
 
-Task<EngineResult<void>> Publications::reconcile(Timestamp now) {
+Task<> Publications::reconcile(WriteBackoff& writes, Timestamp now) {
     for (const AlertChange& change : due_changes(now)) {
-        if (auto written = co_await write(change, now); !written) co_return failure(written);
-        transitions_[change.key].due = false;
+        const std::string id = std::apply(BatteryAlert::id_for, change.key);
+        const auto written = co_await writes.run("battery-alerts:" + id, false, write(change, now));
+        if (!written) continue;  // not yet again
+        if (*written) transitions_[change.key].due = false;
+        if (*written == std::unexpected(EngineError(cloud::CloudFailure::NetworkUnavailable))) co_return;
     }
-    co_return EngineResult<void>();
 }
 
 Task<cloud::CloudResult<void>> Publications::write(AlertChange change, Timestamp now) {

@@ -7,6 +7,7 @@
 #include "engine/error.h"
 #include "fleet/alert_policy.h"
 #include "fleet/readings.h"
+#include "fleet/write_backoff.h"
 #include "model/alert.h"
 #include "model/battery.h"
 #include "model/device.h"
@@ -62,8 +63,9 @@ public:
     // this device has written anything.
     void seed_alert_baseline();
 
-    // Raises and clears the alerts of what this device reports.
-    async::Task<engine::EngineResult<void>> reconcile(Timestamp now);
+    // Raises and clears the alerts of what this device reports. One that can't be written, as where its
+    // document can't be read, holds back no other.
+    async::Task<> reconcile(WriteBackoff& writes, Timestamp now);
 
     // Claims and presents each alert that nobody has shown. For the device that is elected to show them.
     async::Task<engine::EngineResult<void>> show(AlertPresenter present, Timestamp now);

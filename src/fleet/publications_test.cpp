@@ -188,7 +188,7 @@ struct Session {
         const Timestamp now = async::utc_now();
         EXPECT_TRUE(publications.self_reading(battery(level, state), now));
         EXPECT_TRUE(co_await publications.publish(publications.pending().at(kOwn), now));
-        EXPECT_TRUE(co_await publications.reconcile(now));
+        co_await publications.reconcile(writes, now);
         co_return co_await open_alerts();
     }
 
@@ -203,6 +203,7 @@ struct Session {
 
     const TestFleet& fleet;
     Publications publications;
+    WriteBackoff writes;
 };
 
 Task<> drain_a_laptop(TestFleet& fleet) {
@@ -250,25 +251,43 @@ Task<> raise_without_network(TestFleet& fleet) {
     Session session(fleet, account.context);
     EXPECT_EQ(co_await session.see(50), "");
     const Timestamp observed = async::utc_now() + 1s;
-    session.publications.batteries = {reading(20, observed)};
+    session.publications.batteries = {reading(10, observed)};
     fleet.cloud().refuse(kCommit, 503, "UNAVAILABLE");
-    EXPECT_FALSE(co_await session.publications.reconcile(observed));
-    EXPECT_TRUE(co_await session.publications.reconcile(observed + 901s)) << "too old to count";
-    EXPECT_EQ(co_await session.open_alerts(), "");
-    EXPECT_TRUE(co_await session.publications.reconcile(observed + 900s));
-    EXPECT_EQ(co_await session.open_alerts(), "__LOW ");
+    co_await session.publications.reconcile(session.writes, observed);
+    EXPECT_EQ(co_await session.open_alerts(), "") << "nor does it ask for the second one";
+    co_await async::sleep(5s);
+    co_await session.publications.reconcile(session.writes, observed + 901s);
+    EXPECT_EQ(co_await session.open_alerts(), "") << "too old to count";
+    co_await session.publications.reconcile(session.writes, observed + 900s);
+    EXPECT_EQ(co_await session.open_alerts(), "__CRITICAL __LOW ");
 
     session.publications.remove(kOwn);
     EXPECT_THAT(session.publications.pending(), IsEmpty());
     EXPECT_THAT(session.publications.batteries, IsEmpty());
     EXPECT_THAT(session.publications.alerts, IsEmpty());
     fleet.cloud().take_log();
-    EXPECT_TRUE(co_await session.publications.reconcile(async::utc_now()));
+    co_await session.publications.reconcile(session.writes, async::utc_now());
     EXPECT_THAT(fleet.cloud().take_names(), IsEmpty());
 }
 
 TEST(Publications, RaiseAnAlertLaterIfItFails) {
     play(raise_without_network);
+}
+
+Task<> raise_beside_an_unreadable_alert(TestFleet& fleet) {
+    const TestAccount account(fleet);
+    Session session(fleet, account.context);
+    EXPECT_EQ(co_await session.see(50), "");
+    fleet.put_fields("alerts/" + BatteryAlert::id_for(kOwn, model::AlertKind::Low), {});
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(co_await session.see(20), "");
+    EXPECT_EQ(co_await session.see(10), "__CRITICAL ") << "at once";
+    fleet.remove("alerts/" + BatteryAlert::id_for(kOwn, model::AlertKind::Low));
+    for (int i = 0; i < 5; ++i) co_await session.see(10);
+    EXPECT_EQ(co_await session.see(10), "__CRITICAL __LOW ");
+}
+
+TEST(Publications, RaiseAnAlertBesideOneThatCannotBeRead) {
+    play(raise_beside_an_unreadable_alert);
 }
 
 Task<EngineResult<void>> present(std::vector<std::string>& shown, BatteryAlert alert, bool works) {
