@@ -112,23 +112,28 @@ Task<> lose_the_cloud() {
                                     .expire_at = async::utc_now() + 24h};
     device.cloud.cloud.documents.put("apps/pelisto/users/ada/alerts/" + alert.id(),
                                      json::write_text(cloud::documents::encode(alert).value()).value());
+    const auto alerts = [](const DaemonRun& scene) {
+        return scene.handle.document.get().desktop->fleet.alerts.size();
+    };
     {
         const DaemonRun scene(device, session_of(device));
         for (int i = 0; i < 310; ++i) {
             co_await async::sleep(1s);
             EXPECT_EQ(outage(scene), std::nullopt) << "it is never away for long";
+            EXPECT_EQ(alerts(scene), 1);
             reachable = i / 10 % 2 == 0;
         }
         reachable = false;
         co_await async::sleep(14s);
         EXPECT_EQ(outage(scene), std::nullopt);
+        EXPECT_EQ(alerts(scene), 1);
         co_await async::sleep(8s);
         EXPECT_NEAR(outage(scene).value(), 20, 5);
+        EXPECT_EQ(alerts(scene), 0) << "the battery may have been charged";
         co_await async::sleep(1h);
         async::Loop::current().set_utc(async::utc_now() + 5h);
         co_await async::sleep(5s);
         EXPECT_NEAR(outage(scene).value(), 3625, 5) << "whatever the clock of this machine says";
-        EXPECT_EQ(scene.handle.document.get().desktop->fleet.alerts.size(), 1);
         reachable = true;
         co_await async::sleep(1min);
         EXPECT_EQ(outage(scene), std::nullopt);
@@ -138,9 +143,11 @@ Task<> lose_the_cloud() {
             device.cloud.cloud.between = [&](const small_cloud::Request&) { return std::optional(nonsense); };
             co_await async::sleep(10min);
             EXPECT_NEAR(outage(scene).value_or(0), 600, 6) << nonsense.status << nonsense.body;
+            EXPECT_EQ(alerts(scene), 0) << nonsense.status << nonsense.body;
             device.cloud.cloud.between = nullptr;
             co_await async::sleep(10s);
             EXPECT_EQ(outage(scene), std::nullopt) << nonsense.status << nonsense.body;
+            EXPECT_EQ(alerts(scene), 1) << nonsense.status << nonsense.body;
         }
     }
     reachable = false;

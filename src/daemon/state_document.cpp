@@ -146,10 +146,18 @@ HostSnapshot host_snapshot(const Facts& facts) {
     return host;
 }
 
+std::optional<async::Instant> cloud_away_since(const AccountContext& account) {
+    if (account.offline) return account.since;
+    const auto since = account.repository.firestore().away_since();
+    const bool is_short = since && async::MonoClock::now() - *since < kShortOutage;
+    return is_short ? std::nullopt : since;
+}
+
 FleetSnapshot fleet_of(const Facts& facts, const AccountContext& account) {
-    FleetSnapshot fleet =
-        fleet_snapshot(facts.fleet.get(), account,
-                       facts.alerts_shown.get() ? facts.alerts.get() : std::vector<model::BatteryAlert>());
+    // A battery may have been charged since the cloud was last heard.
+    const bool shows_alerts = facts.alerts_shown.get() && !cloud_away_since(account);
+    FleetSnapshot fleet = fleet_snapshot(
+        facts.fleet.get(), account, shows_alerts ? facts.alerts.get() : std::vector<model::BatteryAlert>());
     const std::optional<AccountMap>& map = facts.arrangement.get();
     if (map && map->belongs_to(account)) {
         project(map->view, fleet);
@@ -173,13 +181,6 @@ std::map<model::DeviceId, ui_core::DeviceActions> quick_actions(const UiState& s
         }
     }
     return all;
-}
-
-std::optional<async::Instant> cloud_away_since(const AccountContext& account) {
-    if (account.offline) return account.since;
-    const auto since = account.repository.firestore().away_since();
-    const bool is_short = since && async::MonoClock::now() - *since < kShortOutage;
-    return is_short ? std::nullopt : since;
 }
 
 ipc::DesktopSnapshot desktop_snapshot(const Facts& facts, const AccountContext& account, FleetSnapshot fleet,
