@@ -36,15 +36,25 @@ Task<EngineResult<void>> follow_alerts(AccountContext account,
     Published<std::vector<model::BatteryAlert>> published(watch);
     if (account.offline) co_await async::sleep_until(async::Instant::max());
     auto lists = cloud::alerts(account.repository);
-    EngineError failed = EngineError::Temporary("battery alert watch ended");
-    while (auto list = co_await lists.next()) {
+    auto back = account.comeback.subscribe();
+    std::optional<EngineError> failed;  // the latest list, which may pass: then there are more
+    for (;;) {
+        auto event = co_await async::select(lists.next(), async::when(failed.has_value(), back.changed()));
+        if (event.index() == 1) {
+            // The window shows the old list again, and what was asked for may be lost.
+            lists = cloud::alerts(account.repository);
+            continue;
+        }
+        auto& list = std::get<0>(event);
+        if (!list)
+            co_return std::unexpected(failed.value_or(EngineError::Temporary("battery alert watch ended")));
         if (*list) {
             published.set(**std::move(list));
+            failed.reset();
         } else {
-            failed = EngineError(list->error());  // which may pass: then there are more
+            failed = EngineError(list->error());
         }
     }
-    co_return std::unexpected(failed);
 }
 
 }  // namespace
