@@ -8,9 +8,8 @@
 #include <mutex>
 #include <stdexcept>
 
-#include <fcntl.h>
-#include <linux/fs.h>
-#include <sys/ioctl.h>
+#include <linux/capability.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -23,22 +22,17 @@ void must(bool succeeded, const char* what) {
     if (!succeeded) throw std::system_error(errno, std::generic_category(), what);
 }
 
-void set_immutable(const std::filesystem::path& path, bool immutable) {
-    const int folder = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    int flags = 0;
-    const bool done = ::ioctl(folder, FS_IOC_GETFLAGS, &flags) == 0 &&
-                      (flags = immutable ? flags | FS_IMMUTABLE_FL : flags & ~FS_IMMUTABLE_FL,
-                       ::ioctl(folder, FS_IOC_SETFLAGS, &flags) == 0);
-    ::close(folder);
-    must(done, "this file system can't make a folder unwritable for root");
-}
-
-void set_writable(const std::filesystem::path& path, bool writable) {
-    if (::geteuid() == 0) {
-        set_immutable(path, !writable);
-    } else {
-        must(::chmod(path.c_str(), writable ? 0700 : 0500) == 0, "chmod");
-    }
+// Mode bits stop root, too, in each test program and in all that it starts: nothing else closes a folder for
+// the root of a container. From the first moment on, since threads keep what they were started with.
+[[gnu::constructor]] void obey_mode_bits() {
+    constexpr int kRight = CAP_DAC_OVERRIDE;
+    __user_cap_header_struct whose{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3]{};
+    ::prctl(PR_CAPBSET_DROP, kRight, 0, 0, 0);  // who isn't root may not, and needn't
+    ::syscall(SYS_capget, &whose, rights);
+    for (auto* set : {&rights[0].inheritable, &rights[0].permitted, &rights[0].effective})
+        *set &= ~(1U << kRight);
+    ::syscall(SYS_capset, &whose, rights);
 }
 
 std::mutex disk_mutex;
@@ -71,11 +65,11 @@ std::vector<std::string> TestFolder::names() const {
 }
 
 UnwritableFolder::UnwritableFolder(std::filesystem::path path) : path_(std::move(path)) {
-    set_writable(path_, false);
+    must(::chmod(path_.c_str(), 0500) == 0, "chmod");
 }
 
 UnwritableFolder::~UnwritableFolder() {
-    set_writable(path_, true);
+    must(::chmod(path_.c_str(), 0700) == 0, "chmod");
 }
 
 FullDisk::FullDisk() {

@@ -28,7 +28,6 @@ private:
 };
 
 // While it lives, nothing can be created, renamed or removed in the folder; its files can still be read.
-// Works for root too, whom mode bits don't stop.
 class UnwritableFolder {
 public:
     explicit UnwritableFolder(std::filesystem::path path);

@@ -85,17 +85,24 @@ bool is_let_in(const Visit& visit) {
     return is_of_same_user(connection.number());
 }
 
+// Most containers have none.
+bool has_v6() {
+    const Address loopback("::1");
+    const Descriptor socket = loopback.socket();
+    return ::bind(socket.number(), &loopback.any, loopback.size()) == 0;
+}
+
 void expect_own_visitors_alone() {
     EXPECT_TRUE(is_let_in({"127.0.0.1", "127.0.0.1"}));
     EXPECT_TRUE(is_let_in({"127.0.0.1", "::ffff:127.0.0.1"}));
     EXPECT_TRUE(is_let_in({"::ffff:127.0.0.1", "127.0.0.1"}));
-    EXPECT_TRUE(is_let_in({"::1", "::1"}));
+    if (has_v6()) EXPECT_TRUE(is_let_in({"::1", "::1"}));
     EXPECT_TRUE(is_let_in({.listens_at = "127.0.0.1", .visits = "127.0.0.1", .keeps_to_loopback = true}));
     EXPECT_FALSE(is_let_in({.listens_at = "127.0.0.1", .visits = "127.0.0.1", .hangs_up = true}));
     if (::geteuid() != 0) return;
     EXPECT_FALSE(is_let_in({"127.0.0.1", "127.0.0.1", kStranger}));
     EXPECT_FALSE(is_let_in({"127.0.0.1", "::ffff:127.0.0.1", kStranger}));
-    EXPECT_FALSE(is_let_in({"::1", "::1", kStranger}));
+    if (has_v6()) EXPECT_FALSE(is_let_in({"::1", "::1", kStranger}));
 }
 
 // From now on this thread gets no netlink sockets.

@@ -1,5 +1,4 @@
 #include "async/async.h"
-#include "base/file.h"
 #include "base/testing.h"
 #include "cloud/cloud_services.h"
 #include "cloud/desktop_google_sign_in.h"
@@ -11,9 +10,9 @@
 #include "tests/cloud/http.h"
 
 #include <cstdlib>
+#include <filesystem>
 
 #include <gmock/gmock.h>
-#include <sys/stat.h>
 
 // Signing in as it is on a desktop: with a browser, a keyring, and a cloud at the other end of a socket.
 namespace pelisto::small_cloud {
@@ -27,25 +26,11 @@ using cloud::CloudResult;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-// The browser, and the person who clicks "Ada" in it.
-constexpr std::string_view kBrowser = R"sh(#!/bin/bash
-visit() {
-    place=${1#http://} host=${place%%/*}
-    exec 3<>"/dev/tcp/${host%:*}/${host#*:}"
-    printf 'GET /%s HTTP/1.1\r\nHost: %s\r\nConnection: close\r\n\r\n' "${place#*/}" "$host" >&3
-    cat <&3
-}
-page=$(visit "$1" | sed -n 's/^Location: \(.*\)\r$/\1/p')
-link=$(visit "$page" | sed -n 's/&amp;/\&/g; s/.*href="\([^"]*\)">Ada<.*/\1/p')
-visit "$link"
-)sh";
-
+// In which somebody clicks "Ada".
 class Browser {
 public:
     Browser() {
-        const std::string program = folder_ / "xdg-open";
-        EXPECT_TRUE(create_file(program, kBrowser));
-        ::chmod(program.c_str(), 0700);
+        std::filesystem::create_symlink(SMALL_CLOUD_BROWSER, folder_ / "xdg-open");
         ::setenv("PATH", (folder_.path().string() + ":" + path_).c_str(), 1);
     }
     ~Browser() { ::setenv("PATH", path_.c_str(), 1); }

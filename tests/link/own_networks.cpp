@@ -21,8 +21,9 @@ using async::Task;
 using platform::Descriptor;
 
 // Lets whoever isn't root make networks, in a small world of his own. He stays who he is there: a shell
-// server, for one, wouldn't start for a root who doesn't own the system.
+// server, for one, wouldn't start for a root who doesn't own the system. So this is nothing for root.
 void allow_networks() {
+    if (::getuid() == 0) return;
     const std::string user = std::to_string(::getuid());
     const std::string group = std::to_string(::getgid());
     if (::unshare(CLONE_NEWUSER) != 0) return;

@@ -10,8 +10,9 @@ namespace {
 
 using namespace pelisto;
 
-// Prints the state document of the daemon that runs, as one line, and again after each change.
-async::Task<int> follow_state() {
+// Prints the state document of the daemon that runs: so that people can read it, or as one line now and after
+// each change.
+async::Task<int> print_state(bool follows) {
     auto connection = co_await ipc::connect(platform::local_socket_path());
     if (!connection) {
         std::fputs("pelisto-state: no daemon runs\n", stderr);
@@ -19,12 +20,16 @@ async::Task<int> follow_state() {
     }
     async::LineStream lines(std::move(*connection));
     co_await lines.write("{\"op\":\"subscribe\"}\n");
-    for (;;) {
-        const auto line = co_await lines.read_line();
-        if (!line) co_return 0;
+    while (const auto line = co_await lines.read_line()) {
+        if (!follows) {
+            const auto document = json::read_text<json::Value>(*line);
+            std::puts(document ? json::write_lines(*document).c_str() : line->c_str());
+            co_return 0;
+        }
         std::puts(line->c_str());
         std::fflush(stdout);
     }
+    co_return follows ? 0 : 1;
 }
 
 // Has the daemon open the window, as soon as it is there.
@@ -41,6 +46,10 @@ async::Task<int> show_window() {
 }  // namespace
 
 int main(int count, char** arguments) {
-    const bool show = count == 2 && std::string_view(arguments[1]) == "show";
-    return async::Loop().run(show ? show_window() : follow_state());
+    const std::string_view order = count > 1 ? arguments[1] : "";
+    if (count > 2 || (!order.empty() && order != "--follow" && order != "show")) {
+        std::fputs("pelisto-state [--follow | show]\n", stderr);
+        return 2;
+    }
+    return async::Loop().run(order == "show" ? show_window() : print_state(order == "--follow"));
 }
