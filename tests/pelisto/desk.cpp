@@ -70,6 +70,7 @@ Task<std::string> Desk::all_of(Program program) {
     std::string printed;
     for (;;) {
         const std::string line = co_await program.line();
+        if (line.starts_with("Could not chdir to home directory")) continue;  // a shell of who has none
         printed += line;
         if (line.starts_with("= ")) co_return printed;
         printed += '\n';
