@@ -9,7 +9,7 @@
 
 // What single file managers need. Nobody else may get it: rclone took what tells GVfs that the rest of a file
 // is missing for the file's own bytes, and removed the original. For all others, these functions change
-// nothing.
+// nothing. What people still have to know of each program stands in packaging/folders.
 namespace pelisto::folders {
 
 // GVfs, by which the programs of GNOME reach folders, takes a file that ends too early for the whole one,
