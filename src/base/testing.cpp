@@ -8,8 +8,6 @@
 #include <mutex>
 #include <stdexcept>
 
-#include <linux/capability.h>
-#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -20,19 +18,6 @@ namespace {
 
 void must(bool succeeded, const char* what) {
     if (!succeeded) throw std::system_error(errno, std::generic_category(), what);
-}
-
-// Mode bits stop root, too, in each test program and in all that it starts: nothing else closes a folder for
-// the root of a container. From the first moment on, since threads keep what they were started with.
-[[gnu::constructor]] void obey_mode_bits() {
-    constexpr int kRight = CAP_DAC_OVERRIDE;
-    __user_cap_header_struct whose{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
-    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3]{};
-    ::prctl(PR_CAPBSET_DROP, kRight, 0, 0, 0);  // who isn't root may not, and needn't
-    ::syscall(SYS_capget, &whose, rights);
-    for (auto* set : {&rights[0].inheritable, &rights[0].permitted, &rights[0].effective})
-        *set &= ~(1U << kRight);
-    ::syscall(SYS_capset, &whose, rights);
 }
 
 std::mutex disk_mutex;
@@ -62,14 +47,6 @@ std::vector<std::string> TestFolder::names() const {
         names.push_back(entry.path().filename());
     std::ranges::sort(names);
     return names;
-}
-
-UnwritableFolder::UnwritableFolder(std::filesystem::path path) : path_(std::move(path)) {
-    must(::chmod(path_.c_str(), 0500) == 0, "chmod");
-}
-
-UnwritableFolder::~UnwritableFolder() {
-    must(::chmod(path_.c_str(), 0700) == 0, "chmod");
 }
 
 FullDisk::FullDisk() {
