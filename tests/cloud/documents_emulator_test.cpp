@@ -39,7 +39,8 @@ exec >"$0" 2>/dev/null
 sdk=$(dirname "$(readlink -f "$(command -v gcloud)")")/..
 emulator=$sdk/platform/cloud-firestore-emulator/cloud_firestore_emulator
 [ -x "$emulator" ] && command -v java || exit 127
-JAVA='exec java' exec "$emulator" start --host="$1" --port=8080 --rules="$2"
+cd "${2%/*}" # it can't read a path with a blank
+JAVA='exec java' exec "$emulator" start --host="$1" --port=8080 --rules="${2##*/}"
 )sh";
 
 class Emulator {
