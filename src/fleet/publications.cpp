@@ -198,9 +198,8 @@ Task<> Publications::reconcile(WriteBackoff& writes, Timestamp now) {
     for (const AlertChange& change : due_changes(now)) {
         const std::string id = std::apply(BatteryAlert::id_for, change.key);
         const auto written = co_await writes.run("battery-alerts:" + id, false, write(change, now));
-        if (!written) continue;  // not yet again
-        if (*written) transitions_[change.key].due = false;
-        if (*written == std::unexpected(EngineError(cloud::CloudFailure::NetworkUnavailable))) co_return;
+        if (written && *written) transitions_[change.key].due = false;
+        if (account_.repository.firestore().away_since()) co_return;  // one is enough to ask it
     }
 }
 

@@ -253,7 +253,7 @@ Task<> raise_without_network(TestFleet& fleet) {
     const Timestamp observed = async::utc_now() + 1s;
     session.publications.batteries = {reading(10, observed)};
     fleet.cloud().refuse(kCommit, 503, "UNAVAILABLE");
-    co_await session.publications.reconcile(session.writes, observed);
+    for (int i = 0; i < 2; ++i) co_await session.publications.reconcile(session.writes, observed);
     EXPECT_EQ(co_await session.open_alerts(), "") << "nor does it ask for the second one";
     co_await async::sleep(5s);
     co_await session.publications.reconcile(session.writes, observed + 901s);
