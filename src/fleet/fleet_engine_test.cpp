@@ -184,6 +184,30 @@ TEST(FleetEngine, KeepsItsLogShortWithoutTheCloud) {
     cloud::testing::play(be_without_cloud);
 }
 
+// One that swallows everything holds up each request for half a minute.
+Task<> be_on_a_silent_network(TestFleet& fleet) {
+    Desk desk(fleet);
+    const auto read = [&](int level) {
+        std::vector<AccessoryReading> all(4, {.components = {{.level_percent = level}},
+                                              .observed_at = async::utc_now(),
+                                              .accessory_type = model::AccessoryType::Mouse});
+        for (AccessoryReading& each : all) each.key = each.name = std::to_string(&each - all.data());
+        desk.accessories.set(std::move(all));
+    };
+    read(90);
+    co_await desk.start();
+    co_await async::sleep(1min);
+    fleet.cloud().delay = [] { return 1h; };
+    read(50);
+    for (int minute = 0; minute < 10; ++minute) {
+        co_await async::sleep(1min);
+        EXPECT_GE(*desk.handle->view.get().updated_at, async::utc_now() - 65s);
+    }
+}
+TEST(FleetEngine, ShowsWhatIsNewOnASilentNetwork) {
+    cloud::testing::play(be_on_a_silent_network);
+}
+
 Task<> register_late(TestFleet& fleet) {
     Desk desk(fleet);
     desk.set_level(80);

@@ -445,7 +445,9 @@ Task<EngineResult<void>> FleetLoop::write_batteries(Timestamp now, bool forced) 
     for (const auto& [id, reading] : pending) {
         const auto written = co_await writes_.run("battery:" + std::string(id.text()), forced,
                                                   publications_.publish(reading, now));
-        if (written && !*written && first) first = *written;
+        if (written && *written) continue;
+        if (written && first) first = *written;
+        if (account_.repository.firestore().away_since()) break;  // one is enough to ask it
     }
     co_return first;
 }
