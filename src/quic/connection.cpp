@@ -382,10 +382,14 @@ void Connection::send_close(const ngtcp2_ccerr& frame) {
 }
 
 // The 1st, 2nd, 4th, 8th and so on (RFC 9000, section 10.2.1): somebody may have set two ends on each other,
-// so that what comes is the farewell of another connection that is over.
+// so that what comes is the farewell of another connection that is over. And whatever comes after a pause: an
+// honest peer has sent much at once, heard nothing in a gap of the air, and now probes.
 void Connection::answer_late_packet() {
-    if (std::has_single_bit(++late_packets_) && !farewell_.empty())
-        switchboard_->answer({last_address_, farewell_, farewell_.size()});
+    if (farewell_.empty()) return;
+    const async::Instant now = async::MonoClock::now();
+    if (!std::has_single_bit(++late_packets_) && now < next_answer_) return;
+    next_answer_ = now + probe_timeout(connection_) / 8;
+    switchboard_->answer({last_address_, farewell_, farewell_.size()});
 }
 
 // All ways to end lead through here: whoever waits for anything of this connection wakes. Its ids stay known

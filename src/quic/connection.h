@@ -195,6 +195,7 @@ private:
     std::optional<End> end_;
     Bytes farewell_;  // our CONNECTION_CLOSE: answers what still comes
     std::uint64_t late_packets_ = 0;
+    async::Instant next_answer_;  // whatever their number
     async::Instant drained_;
 
     std::unordered_map<std::int64_t, std::shared_ptr<StreamState>> streams_;

@@ -366,6 +366,25 @@ TEST(Endpoint, ForgetsStrangersSoon) {
     run(see_off());
 }
 
+// The farewell is lost, while the other end sends.
+Task<> close_in_a_gap() {
+    Pair pair({.delay = 20ms, .bytes_a_second = 5'000'000});
+    const Link link = co_await pair.link();
+    const auto out = co_await link.accepted->open(Direction::One);
+    const auto sending = async::start(write_all(*out, Bytes(1 << 20)));
+    co_await async::sleep(100ms);
+    pair.network.unplug(1);
+    link.dialled->close(0, "");
+    co_await async::sleep(200ms);
+    pair.network.plug_in(1);
+    const auto end = co_await async::with_timeout(1s, link.accepted->ended());
+    EXPECT_TRUE(end) << "it heard nothing for a minute";
+}
+
+TEST(Endpoint, TellsOfItsEndAfterAGap) {
+    run(close_in_a_gap());
+}
+
 // In the name of the target itself, so that its farewell finds the connection that has failed.
 Task<> answer_itself() {
     MemoryNetwork network({.delay = 1ms});
