@@ -22,6 +22,7 @@ constexpr Duration kHandshakeLimit = 10s;
 // Of one who claims to answer slowly. Nothing limits how many strangers do.
 constexpr Duration kLongestFarewell = 5s;
 constexpr Duration kLongestFarewellOfStranger = 1s;
+constexpr Duration kBetweenAnswers = 20ms;  // less than between two probes of an honest peer
 
 ngtcp2_duration nanoseconds(Duration length) {
     return static_cast<ngtcp2_duration>(length.count());
@@ -388,7 +389,7 @@ void Connection::answer_late_packet() {
     if (farewell_.empty()) return;
     const async::Instant now = async::MonoClock::now();
     if (!std::has_single_bit(++late_packets_) && now < next_answer_) return;
-    next_answer_ = now + probe_timeout(connection_) / 8;
+    next_answer_ = now + kBetweenAnswers;
     switchboard_->answer({last_address_, farewell_, farewell_.size()});
 }
 
@@ -411,16 +412,24 @@ void Connection::finish(End end, bool silently) {
     drained_ = async::MonoClock::now();
     const Duration longest = admitted_ ? kLongestFarewell : kLongestFarewellOfStranger;
     if (!silently) drained_ += std::min(3 * probe_timeout(connection_), longest);
+    drop_library();
     touch();
 }
 
-void Connection::release() {
+// At once: strangers can have hundreds of connections end in a second, and each would keep all that it took
+// until nothing can come any more.
+void Connection::drop_library() {
     if (!connection_) return;
-    for (const ngtcp2_cid& id : own_ids(connection_)) switchboard_->remove(id);
-    switchboard_->remove(first_id_);
-    if (touched_) std::erase(switchboard_->touched, this);
+    ids_ = own_ids(connection_);
+    ids_.push_back(first_id_);
     ngtcp2_conn_del(std::exchange(connection_, nullptr));
     tls_.reset();
+}
+
+void Connection::release() {
+    drop_library();
+    for (const ngtcp2_cid& id : std::exchange(ids_, {})) switchboard_->remove(id);
+    if (touched_) std::erase(switchboard_->touched, this);
 }
 
 }  // namespace pelisto::quic

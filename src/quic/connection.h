@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 namespace pelisto::quic {
 
@@ -62,6 +63,9 @@ public:
     // from elsewhere: one that was dialled can't move (RFC 9000, section 9). Anybody could do both, so ask
     // it.
     bool is_doubtful() const { return doubted_ > last_heard_; }
+
+    // What the transport's library keeps of one that the peer has dialled.
+    std::size_t memory() const { return memory_.used(); }
 
     const std::optional<End>& end() const { return end_; }
     auto ended() {
@@ -161,6 +165,7 @@ private:
     void send_close(const ngtcp2_ccerr& frame);
     void answer_late_packet();
     void finish(End end, bool silently = false);
+    void drop_library();
 
     struct Entry {  // under which the endpoint finds it
         async::Instant due = async::Instant::max();
@@ -172,7 +177,7 @@ private:
     const std::shared_ptr<Switchboard> switchboard_;
     std::unique_ptr<Tls> tls_;
     Memory memory_;                      // of a connection that the peer has dialled
-    ngtcp2_conn* connection_ = nullptr;  // null once it is released
+    ngtcp2_conn* connection_ = nullptr;  // null once it has ended
     ngtcp2_cid first_id_{};              // to which an accepted peer sent its first packet
     Key peer_{};
     Address proved_address_;
@@ -193,7 +198,8 @@ private:
     async::WaitList changed_;
 
     std::optional<End> end_;
-    Bytes farewell_;  // our CONNECTION_CLOSE: answers what still comes
+    std::vector<ngtcp2_cid> ids_;  // under which late packets come
+    Bytes farewell_;               // our CONNECTION_CLOSE: answers what still comes
     std::uint64_t late_packets_ = 0;
     async::Instant next_answer_;  // whatever their number
     async::Instant drained_;

@@ -285,6 +285,8 @@ Task<> hold_strangers() {
     EXPECT_EQ(*size, all.size());
     const auto third = co_await (*dialled)->open(Direction::One);
     EXPECT_TRUE(third);
+    accepted->close(0, "");
+    EXPECT_EQ(accepted->memory(), 0) << "or hundreds that end in a second take more than those that stay";
 }
 
 // Single bytes with gaps between them take a hundred times their size.
